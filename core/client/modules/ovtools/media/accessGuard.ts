@@ -1,6 +1,6 @@
 /**
- * Whether the devices that a call needs may be used, before it is placed or accepted. The guard opens no device and shows
- * nothing: its verdict says what is missing, and whether the call can go on without it.
+ * Checks whether the devices that a call needs may be used, before the call is placed or accepted. It opens no device
+ * and shows nothing: the verdict says what is missing, and whether the call can go on without it.
  */
 import { CMD } from "../../cmd/cmd.ts";
 
@@ -17,18 +17,18 @@ export type AccessStatus = (typeof status)[keyof typeof status];
 
 const device = { MICROPHONE: "microphone", CAMERA: "camera", SCREEN: "screen" } as const;
 export type MediaDevice = (typeof device)[keyof typeof device];
-/** The operating system asks its user for these; it guards the screen in its own way. */
-type AskedDevice = Exclude<MediaDevice, "screen">;
+/** Devices for which the operating system asks the user. Access to the screen works differently. */
+type SystemGuardedDevice = Exclude<MediaDevice, "screen">;
 
 interface GuardOptions {
-  /** A missing device does not stop the call. */
+  /** Whether the call can go on without a missing device. */
   allowPartialMedia: boolean;
-  /** Asks the operating system for a device. */
-  requestSystemAccess: ((device: AskedDevice) => Promise<boolean>) | undefined;
+  /** Asks the operating system for access to a device. */
+  requestSystemAccess: ((device: SystemGuardedDevice) => Promise<boolean>) | undefined;
   /** In milliseconds. */
   systemAccessTimeout: number;
-  /** Only for these the operating system is asked; without a list, for all. */
-  systemAccessDevices: readonly AskedDevice[] | undefined;
+  /** The devices for which the operating system is asked. Default: all. */
+  systemAccessDevices: readonly SystemGuardedDevice[] | undefined;
   /** The screen or window that the user has chosen. */
   screenID: string | undefined;
 }
@@ -37,7 +37,7 @@ export interface DeviceAccessResult {
   device: MediaDevice;
   status: AccessStatus;
   reason: string;
-  /** There was a list of devices to look into. */
+  /** Whether the browser could list its devices. */
   checked: boolean;
 }
 
@@ -46,13 +46,13 @@ export interface CallAccessVerdict {
   canContinue: boolean;
   callType: number;
   devices: DeviceAccessResult[];
-  /** The devices that stop the call. */
+  /** The devices that prevent the call. */
   blocked: MediaDevice[];
 }
 
-const deviceKinds: Record<AskedDevice, MediaDeviceKind> = { microphone: "audioinput", camera: "videoinput" };
+const deviceKinds: Record<SystemGuardedDevice, MediaDeviceKind> = { microphone: "audioinput", camera: "videoinput" };
 
-/** What errors of the platform mean, by their names. */
+/** Maps the names of browser errors to a status and a reason. */
 const failures: readonly [names: RegExp, status: AccessStatus, reason: string][] = [
   [/NotAllowedError|PermissionDeniedError|SecurityError/i, status.DENIED, "permission_denied"],
   [
@@ -65,8 +65,8 @@ const failures: readonly [names: RegExp, status: AccessStatus, reason: string][]
   [/AbortError/i, status.CANCELLED, "cancelled"],
 ];
 
-/** What weighs most in a verdict comes first. */
-const weight = [status.CANCELLED, status.DENIED, status.NOT_SUPPORTED, status.BUSY, status.NOT_FOUND] as const;
+/** The overall status is the first of these that applies to a device. */
+const statusPriority = [status.CANCELLED, status.DENIED, status.NOT_SUPPORTED, status.BUSY, status.NOT_FOUND] as const;
 
 export class MediaAccessGuard {
   readonly #options: GuardOptions;
@@ -93,28 +93,28 @@ export class MediaAccessGuard {
     return needed[callType] ?? [];
   }
 
-  /** One check at a time: a second one is told that the guard is busy. */
+  /** Only one check runs at a time. Meanwhile, others return the status "busy". */
   async checkCallAccess(callType: number, more: Partial<GuardOptions> = {}): Promise<CallAccessVerdict> {
     if (this.#isBusy) return { status: status.BUSY, canContinue: false, callType, devices: [], blocked: [] };
     this.#isBusy = true;
     const options = { ...this.#options, ...more };
     try {
       const needed = this.getRequiredDevices(callType);
-      return verdictOf(callType, await Promise.all(needed.map((one) => checkDevice(one, options))), options);
+      return createVerdict(callType, await Promise.all(needed.map((one) => checkDevice(one, options))), options);
     } finally {
       this.#isBusy = false;
     }
   }
 }
 
-function stops(found: AccessStatus, { allowPartialMedia }: GuardOptions): boolean {
+function preventsCall(found: AccessStatus, { allowPartialMedia }: GuardOptions): boolean {
   if (found === status.NOT_FOUND) return !allowPartialMedia;
   return found !== status.OK && found !== status.UNKNOWN;
 }
 
-function verdictOf(callType: number, devices: DeviceAccessResult[], options: GuardOptions): CallAccessVerdict {
-  const blocked = devices.filter(({ status }) => stops(status, options)).map(({ device }) => device);
-  const overall = weight.find((one) => devices.some(({ status }) => status === one)) ?? status.OK;
+function createVerdict(callType: number, devices: DeviceAccessResult[], options: GuardOptions): CallAccessVerdict {
+  const blocked = devices.filter(({ status }) => preventsCall(status, options)).map(({ device }) => device);
+  const overall = statusPriority.find((one) => devices.some(({ status }) => status === one)) ?? status.OK;
   return { status: overall, canContinue: blocked.length === 0, callType, devices, blocked };
 }
 
@@ -129,9 +129,9 @@ async function checkDevice(wanted: MediaDevice, options: GuardOptions): Promise<
     return options.screenID ? result(status.OK, "screen_ready") : result(status.CANCELLED, "screen_id_missing");
   }
   try {
-    const refusal = await askSystem(wanted, options);
+    const refusal = await findSystemRefusal(wanted, options);
     if (refusal) return result(status.DENIED, refusal);
-    if ((await permissionFor(wanted)) === "denied") return result(status.DENIED, "permission_denied");
+    if ((await queryPermission(wanted)) === "denied") return result(status.DENIED, "permission_denied");
     if (!navigator.mediaDevices) return result(status.OK, "enumerate_devices_unavailable", false);
     const present = await navigator.mediaDevices.enumerateDevices();
     return present.some(({ kind }) => kind === deviceKinds[wanted])
@@ -145,24 +145,24 @@ async function checkDevice(wanted: MediaDevice, options: GuardOptions): Promise<
   }
 }
 
-/** Why the system's answer forbids the device; nothing when it may be used. */
-async function askSystem(wanted: AskedDevice, options: GuardOptions): Promise<string | undefined> {
+/** Returns why the operating system denies the device, or undefined if it may be used. */
+async function findSystemRefusal(wanted: SystemGuardedDevice, options: GuardOptions): Promise<string | undefined> {
   const { requestSystemAccess, systemAccessDevices = [wanted], systemAccessTimeout } = options;
   if (!requestSystemAccess || !systemAccessDevices.includes(wanted)) return undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const tooLate = new Promise<string>((resolve) => {
+  const timeout = new Promise<string>((resolve) => {
     timer = setTimeout(resolve, systemAccessTimeout, "system_access_timeout");
   });
   const answer = requestSystemAccess(wanted).then((granted) => (granted ? undefined : "system_access_denied"));
   try {
-    return await Promise.race([answer, tooLate]);
+    return await Promise.race([answer, timeout]);
   } finally {
     clearTimeout(timer);
   }
 }
 
-/** Not every platform can tell. */
-async function permissionFor(name: AskedDevice): Promise<PermissionState | undefined> {
+/** Returns undefined on platforms that can't query the permission. */
+async function queryPermission(name: SystemGuardedDevice): Promise<PermissionState | undefined> {
   try {
     return (await navigator.permissions.query({ name })).state;
   } catch {

@@ -1,43 +1,43 @@
-/** The user's side of a conference in which everybody speaks. */
+/** The user's side of a conference in which all members may speak. */
 import { ovService } from "../ovService/ovServices.ts";
 import { replacementDevice } from "./callMedia.ts";
 import { type ConferenceOptions, OvConference } from "./conference.ts";
 import { type MediaKind, ovMediaSession } from "./mediaSession.ts";
 
 export interface AudioConfOptions extends ConferenceOptions {
-  /** Open already: nobody enters without one. */
+  /** Already open: a user can't join without a microphone. */
   microphone: MediaStream;
-  /** The user begins to speak, or stops. */
+  /** Called when the user starts or stops speaking. */
   speaks(isSpeaking: boolean): void;
-  /** It was pulled out, and there is no other. */
+  /** Called when the microphone was unplugged and there is no other. */
   microphoneLost(failure: unknown): void;
 }
 
 export class OvAudioConf extends OvConference {
-  /** The others begin to hear the user, or no longer do. */
+  /** Called when the microphone is muted, unmuted or lost. */
   microphoneChanged: () => void = () => {};
   readonly #microphone: MediaStream;
-  readonly #lost: AudioConfOptions["microphoneLost"];
+  readonly #onMicrophoneLost: AudioConfOptions["microphoneLost"];
   readonly #detector;
   #isMuted = false;
-  #wish = 0;
+  #lastRequest = 0;
 
   constructor(options: AudioConfOptions, kind: MediaKind = ovMediaSession.KIND.VOICE_CONF) {
     super(kind, options);
     this.#microphone = options.microphone;
-    this.#lost = options.microphoneLost;
-    this.#watch();
-    // One that was pulled out may be back.
+    this.#onMicrophoneLost = options.microphoneLost;
+    this.#watchTrack();
+    // The chosen microphone may have been plugged in again.
     const plugged = async () => {
       const device = await replacementDevice("mic", this.#track);
-      if (device !== undefined) this.switchMic(device).catch(() => {}); // told already
+      if (device !== undefined) this.switchMic(device).catch(() => {}); // `#replaceMic` has reported the missing microphone
     };
     navigator.mediaDevices.addEventListener("devicechange", plugged, { signal: this.over });
     this.#detector = new ovService.VoiceDetection({ logPrefix: kind, onChange: options.speaks });
     this.#detector.start(this.#microphone);
   }
 
-  /** He has switched his microphone off, or has none. */
+  /** Whether the user has muted the microphone, or has none. */
   get isMuted(): boolean {
     return this.#isMuted || this.#track?.readyState !== "live";
   }
@@ -48,20 +48,20 @@ export class OvAudioConf extends OvConference {
     if (isMuted) this.#detector.stop(true);
     else this.#detector.start(this.#microphone);
     this.microphoneChanged();
-    if (!isMuted && this.isMuted) this.#replace();
+    if (!isMuted && this.isMuted) this.#replaceMic();
   }
 
-  /** Only the last wish counts: to open a device takes its time. */
+  /** Opening a device takes a while: only the latest request counts. */
   async switchMic(device: string): Promise<void> {
-    const wish = ++this.#wish;
+    const request = ++this.#lastRequest;
     const constraints = device ? { deviceId: { exact: device } } : true;
     const [track] = (await ovService.requestMic(undefined, constraints)).getAudioTracks();
     if (!track) return;
-    if (this.over.aborted || wish !== this.#wish) return track.stop();
+    if (this.over.aborted || request !== this.#lastRequest) return track.stop();
     const old = this.#track;
     if (old) this.#microphone.removeTrack(old);
     this.#microphone.addTrack(track);
-    this.#watch();
+    this.#watchTrack();
     this.muteMic(this.#isMuted);
     const sender = this.connection?.getSenders().find((one) => one.track?.kind === "audio");
     await sender?.replaceTrack(track);
@@ -72,21 +72,21 @@ export class OvAudioConf extends OvConference {
     return this.#microphone.getAudioTracks()[0];
   }
 
-  #watch(): void {
-    this.#track?.addEventListener("ended", () => this.#replace(), { signal: this.over });
+  #watchTrack(): void {
+    this.#track?.addEventListener("ended", () => this.#replaceMic(), { signal: this.over });
   }
 
-  #replace(): void {
+  #replaceMic(): void {
     this.switchMic("").catch((failure) => {
       if (this.over.aborted) return;
-      this.#lost(failure);
+      this.#onMicrophoneLost(failure);
       this.microphoneChanged();
     });
   }
 
   protected override prepare(connection: RTCPeerConnection): void {
     for (const track of this.#microphone.getAudioTracks()) connection.addTrack(track, this.#microphone);
-    // The others take whoever enters anew for one with an open microphone.
+    // After a reconnect the other members assume an open microphone, so a muted one is announced again.
     if (this.isMuted) this.microphoneChanged();
   }
 

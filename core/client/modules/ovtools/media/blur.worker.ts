@@ -1,14 +1,14 @@
-/** Finds the person in camera pictures with a model, and blurs what is behind. */
+/** Finds the person in camera frames with a segmentation model, and blurs the background. */
 import { onePerson } from "./personMask.ts";
 
-/** First the folder of the model, then the pictures. Each is answered. */
-export type BlurOrder = { base: string } | { image: ImageBitmap; radius: number; isSinglePerson: boolean };
-export interface BlurAnswer {
+/** The first request names the folder of the model, all others hold a frame. Each gets one response. */
+export type BlurRequest = { base: string } | { image: ImageBitmap; radius: number; isSinglePerson: boolean };
+export interface BlurResponse {
   image?: ImageBitmap;
   failure?: string;
 }
 
-/** What the folder holds. */
+/** The part of the library's API that is used here. */
 interface Segmentation {
   setOptions(options: { modelSelection: number; selfieMode: boolean }): void;
   onResults(listener: (results: { segmentationMask: ImageBitmap }) => void): void;
@@ -16,7 +16,10 @@ interface Segmentation {
   send(input: { image: ImageBitmap }): Promise<void>;
 }
 
-/** What the library finds in this worker, and leaves behind. It knows only pages: this is as much of one as it needs. */
+/**
+ * Globals that the library defines or expects. It was written for pages, so the parts of the DOM that it uses are
+ * stubbed.
+ */
 const scope = globalThis as unknown as {
   importScripts(address: string): void;
   SelfieSegmentation: new (options: { locateFile(name: string): string }) => Segmentation;
@@ -26,12 +29,12 @@ Object.assign(scope, {
   document: {
     addEventListener() {},
     exitPointerLock() {},
-    createElement: (name: string) => (name === "canvas" ? new OffscreenCanvas(1, 1) : new LateScript()),
-    body: { appendChild: (script: LateScript) => script.load() },
+    createElement: (name: string) => (name === "canvas" ? new OffscreenCanvas(1, 1) : new ScriptStub()),
+    body: { appendChild: (script: ScriptStub) => script.load() },
   },
 });
 
-class LateScript extends EventTarget {
+class ScriptStub extends EventTarget {
   #address = "";
 
   setAttribute(name: string, value: string): void {
@@ -49,25 +52,25 @@ let mask: ImageBitmap | undefined;
 const canvas = new OffscreenCanvas(1, 1);
 const context = canvas.getContext("2d");
 
-addEventListener("message", async ({ data }: MessageEvent<BlurOrder>) => {
+addEventListener("message", async ({ data }: MessageEvent<BlurRequest>) => {
   try {
     if ("base" in data) {
       await load(data.base);
-      return answer({});
+      return respond({});
     }
     await model.send({ image: data.image });
     if (mask) draw(data.image, (data.isSinglePerson && onePerson(mask)) || mask, data.radius);
     mask?.close();
     mask = undefined;
     data.image.close();
-    answer({ image: canvas.transferToImageBitmap() });
+    respond({ image: canvas.transferToImageBitmap() });
   } catch (failure) {
-    answer({ failure: `${failure}` });
+    respond({ failure: `${failure}` });
   }
 });
 
-function answer(told: BlurAnswer): void {
-  postMessage(told, { transfer: told.image ? [told.image] : [] });
+function respond(response: BlurResponse): void {
+  postMessage(response, { transfer: response.image ? [response.image] : [] });
 }
 
 async function load(base: string): Promise<void> {
@@ -85,7 +88,7 @@ async function load(base: string): Promise<void> {
   await model.initialize();
 }
 
-/** The person as he is, and behind him the whole picture blurred. */
+/** Draws the person sharp, in front of the blurred frame. */
 function draw(image: ImageBitmap, person: CanvasImageSource, radius: number): void {
   const { width, height } = image;
   Object.assign(canvas, { width, height });
@@ -95,6 +98,6 @@ function draw(image: ImageBitmap, person: CanvasImageSource, radius: number): vo
   context.drawImage(image, 0, 0, width, height);
   context.globalCompositeOperation = "destination-over";
   context.filter = `blur(${radius}px)`;
-  const beyond = 2 * radius; // else the edges grow dark
-  context.drawImage(image, -beyond, -beyond, width + 2 * beyond, height + 2 * beyond);
+  const overlap = 2 * radius; // otherwise the blur darkens the edges
+  context.drawImage(image, -overlap, -overlap, width + 2 * overlap, height + 2 * overlap);
 }

@@ -1,4 +1,7 @@
-/** The row of round controls that every call, conference and webinar has. It knows nothing of calls: it shows what it is told. */
+/**
+ * The row of round controls of every call, conference and webinar. It has no call logic: it shows the state that it is
+ * given, and calls the handlers.
+ */
 import { html, nothing, render, type TemplateResult } from "lit";
 import { ifDefined } from "lit/directives/if-defined.js";
 import { icon } from "../../../source/ui/elements.ts";
@@ -9,7 +12,10 @@ import { chosenDevices, type DeviceChoice, type DeviceLists, rememberDevice } fr
 export type PanelControl = keyof typeof controls;
 export type PanelLayout = readonly (readonly PanelControl[])[];
 
-/** What the controls do; each gets the new state. A device that can't be used is answered with false, or fails. */
+/**
+ * Handlers of the controls. Each gets the new state. Those for devices return false or throw if the device can't be
+ * used.
+ */
 export interface PanelHandlers {
   onRecord?(): void;
   onHangup?(): void;
@@ -27,7 +33,7 @@ export interface PanelHandlers {
   onMirrorToggle?(isOn: boolean): void;
 }
 
-/** Turns and mirrors a picture; styles/calls.css has the looks. */
+/** Rotates and mirrors a video with the classes in styles/calls.css. */
 export function pictureHandlers({ classList }: Element): Pick<PanelHandlers, "onRotate" | "onMirrorToggle"> {
   let turns = 0;
   return {
@@ -45,7 +51,7 @@ interface PanelState {
   micVoiceActive: boolean;
   cameraOff: boolean;
   speakerMuted: boolean;
-  /** The other side speaks. */
+  /** Whether the partner is speaking. */
   speakerVoiceActive: boolean;
   recording: boolean;
   blur: boolean;
@@ -54,7 +60,7 @@ interface PanelState {
   collapsed: boolean;
   mirrored: boolean;
   timer: string;
-  /** Who hears or sees the user, where no pictures show it; or that the line is broken. */
+  /** The people in the call where no video shows them, or a notice that the connection is lost. */
   title: string;
 }
 interface SelectedDevices {
@@ -65,7 +71,7 @@ interface SelectedDevices {
 
 interface PanelOptions {
   layout: PanelLayout;
-  /** A control that the user may not use is seen, but does nothing. */
+  /** Controls that the user may not use are disabled. */
   rights?: { hangup?: boolean; mute?: boolean; cameraOff?: boolean; record?: boolean };
   state?: Partial<PanelState>;
   handlers: PanelHandlers;
@@ -93,15 +99,15 @@ export class CPanel {
     this.set(state);
   }
 
-  /** There is one panel in the page. */
+  /** Replaces the panel of an earlier call: the page has only one. */
   mount(container: HTMLElement): void {
     const other = document.getElementById("cPanel");
     if (other !== this.root) other?.remove();
     container.append(this.root);
   }
 
-  set(news: Partial<PanelState>): void {
-    Object.assign(this.state, news);
+  set(changes: Partial<PanelState>): void {
+    Object.assign(this.state, changes);
     this.#draw();
   }
 
@@ -115,23 +121,23 @@ export class CPanel {
     this.#draw();
   }
 
-  /** Names the device that the user wants; when it can't be used, the one that goes on. */
+  /** Selects a device. If it can't be used, shows an error and selects `fallback`. */
   async choose(
     device: keyof SelectedDevices,
     id: string,
-    told: (id: string) => unknown,
-    otherwise = this.selected[device],
+    apply: (id: string) => unknown,
+    fallback = this.selected[device],
   ): Promise<void> {
     this.setSelected({ [device]: id });
     try {
-      if ((await told(id)) !== false) return rememberDevice(device, id);
+      if ((await apply(id)) !== false) return rememberDevice(device, id);
     } catch (failure) {
       console.error(`The ${device} can't be used: ${failure}`);
     }
-    // The call may be over, or another one be wanted by now.
+    // The call may have ended, or the user may have selected another device.
     if (!this.root.isConnected || this.selected[device] !== id) return;
     toast(text("call.noDevice"), "error");
-    this.setSelected({ [device]: otherwise });
+    this.setSelected({ [device]: fallback });
   }
 
   setLayout(layout: PanelLayout): void {
@@ -157,18 +163,18 @@ interface Control {
   icon: string;
   label: TextKey;
   run(): void;
-  /** It stands out: something is switched off, or goes on. */
+  /** Highlights the control: something is switched off, or is running. */
   isActive?: boolean;
-  /** The same for a switch whose label stays. */
+  /** Like `isActive`, for a toggle button whose label stays the same. */
   isPressed?: boolean;
   isSpeaking?: boolean;
   isAllowed?: boolean | undefined;
-  more?: string;
+  extraClass?: string;
 }
 
 function control(of: Control): TemplateResult {
-  const { id, icon: name, label, run, isPressed, isActive = isPressed, isSpeaking, isAllowed, more = "" } = of;
-  const classes = `ov-call-control ${more} ${isActive ? "active" : ""} ${isSpeaking ? "speaking" : ""}`;
+  const { id, icon: name, label, run, isPressed, isActive = isPressed, isSpeaking, isAllowed, extraClass = "" } = of;
+  const classes = `ov-call-control ${extraClass} ${isActive ? "active" : ""} ${isSpeaking ? "speaking" : ""}`;
   return html`<button
     type="button"
     id=${id}
@@ -183,7 +189,7 @@ function control(of: Control): TemplateResult {
   </button>`;
 }
 
-/** A control with the list of its devices beside it. */
+/** A control with a menu of its devices. */
 function combo(
   first: TemplateResult,
   label: TextKey,
@@ -216,12 +222,16 @@ function combo(
   </span>`;
 }
 
-/** A control that flips a part of the state, and tells the new one. */
-function flip(panel: CPanel, part: keyof PanelState & string, told: ((isOn: boolean) => void) | undefined): () => void {
+/** Returns a click handler that toggles a part of the state and passes on the new value. */
+function createToggle(
+  panel: CPanel,
+  part: keyof PanelState & string,
+  notify: ((isOn: boolean) => void) | undefined,
+): () => void {
   return () => {
     const isOn = !panel.state[part];
     panel.set({ [part]: isOn });
-    told?.call(panel.handlers, isOn);
+    notify?.call(panel.handlers, isOn);
   };
 }
 
@@ -234,7 +244,7 @@ function micButton(panel: CPanel): TemplateResult {
     isActive: muted,
     isSpeaking: !muted && micVoiceActive,
     isAllowed: panel.rights.mute,
-    run: flip(panel, "muted", panel.handlers.onMuteToggle),
+    run: createToggle(panel, "muted", panel.handlers.onMuteToggle),
   });
 }
 
@@ -245,9 +255,9 @@ function cameraButton(panel: CPanel): TemplateResult {
     icon: "video-camera",
     label: cameraOff ? "call.cameraOn" : "call.cameraOff",
     isActive: cameraOff,
-    more: cameraOff ? "struck" : "",
+    extraClass: cameraOff ? "struck" : "",
     isAllowed: panel.rights.cameraOff,
-    run: flip(panel, "cameraOff", panel.handlers.onCameraToggle),
+    run: createToggle(panel, "cameraOff", panel.handlers.onCameraToggle),
   });
 }
 
@@ -269,7 +279,7 @@ const controls = {
       id: "cancelCall",
       icon: "phone",
       label: "call.end",
-      more: "hangup",
+      extraClass: "hangup",
       isAllowed: rights.hangup,
       run: () => handlers.onHangup?.(),
     }),
@@ -292,10 +302,10 @@ const controls = {
       label: speakerMuted ? "call.speakerOn" : "call.speakerOff",
       isActive: speakerMuted,
       isSpeaking: speakerVoiceActive,
-      run: flip(panel, "speakerMuted", panel.handlers.onSpeakerMuteToggle),
+      run: createToggle(panel, "speakerMuted", panel.handlers.onSpeakerMuteToggle),
     });
     return combo(button, "call.speaker", panel.devices.audiooutput, panel.selected.speaker, (id) => {
-      // The system's own choice takes its place.
+      // When a speaker fails, the call plays on the system's default.
       void panel.choose("speaker", id, (speaker) => panel.handlers.onSpeakerSelect?.(speaker), "");
     });
   },
@@ -308,7 +318,7 @@ const controls = {
       id: "fillFitScreen",
       icon: panel.state.fit ? "compress" : "expand",
       label: panel.state.fit ? "call.fit" : "call.fill",
-      run: flip(panel, "fit", panel.handlers.onFitToggle),
+      run: createToggle(panel, "fit", panel.handlers.onFitToggle),
     }),
 
   maxmin: (panel: CPanel) =>
@@ -317,7 +327,7 @@ const controls = {
       icon: "arrows-alt",
       label: "call.maximize",
       isPressed: panel.state.maximized,
-      run: flip(panel, "maximized", panel.handlers.onMaxToggle),
+      run: createToggle(panel, "maximized", panel.handlers.onMaxToggle),
     }),
 
   collapse: (panel: CPanel) =>
@@ -326,7 +336,7 @@ const controls = {
       icon: panel.state.collapsed ? "window-restore" : "window-minimize",
       label: panel.state.collapsed ? "call.expand" : "call.collapse",
       isActive: panel.state.collapsed,
-      run: flip(panel, "collapsed", panel.handlers.onCollapseToggle),
+      run: createToggle(panel, "collapsed", panel.handlers.onCollapseToggle),
     }),
 
   mirror: (panel: CPanel) =>
@@ -335,7 +345,7 @@ const controls = {
       icon: "exchange",
       label: "call.mirror",
       isPressed: panel.state.mirrored,
-      run: flip(panel, "mirrored", panel.handlers.onMirrorToggle),
+      run: createToggle(panel, "mirrored", panel.handlers.onMirrorToggle),
     }),
 
   blur: (panel: CPanel) =>
@@ -344,6 +354,6 @@ const controls = {
       icon: "magic",
       label: panel.state.blur ? "call.blurOff" : "call.blurOn",
       isActive: panel.state.blur,
-      run: flip(panel, "blur", panel.handlers.onBlurToggle),
+      run: createToggle(panel, "blur", panel.handlers.onBlurToggle),
     }),
 } satisfies Record<string, (panel: CPanel) => TemplateResult>;

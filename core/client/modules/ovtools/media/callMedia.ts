@@ -1,15 +1,15 @@
-/** What this side of a call sends: microphone, camera or screen, and how they are changed while the call runs. */
+/** What this side of a call sends: microphone, camera or screen, and how they are changed during the call. */
 import { type BlurStats, canBlur, isTooSlow, MediaBlur } from "./mediaBlur.ts";
 
 export interface MediaRequest {
   useVideo: boolean;
-  /** The screen that is shared, in place of a camera. */
+  /** The shared screen, which replaces the camera. */
   screen?: MediaStream | undefined;
   /** A key of `resolutions`. */
   videoResolution: string;
-  /** Blurs what is behind the user, 0 to 100. */
+  /** Blurs the background with this strength, 0 to 100. */
   blurStrength?: number | undefined;
-  /** Shows the own camera. */
+  /** Shows the user's own camera. */
   mirror?: HTMLVideoElement | undefined;
 }
 
@@ -32,42 +32,45 @@ const resolutions: Record<string, [width: number, height: number]> = {
   "360": [640, 360],
 };
 
-/** What the user has chosen in one call or conference holds for the next. */
+/** The devices that the user has chosen. They also apply to the next call or conference. */
 const chosen = { mic: "", camera: "", speaker: "" };
 export const chosenDevices = (): Readonly<typeof chosen> => chosen;
 export function rememberDevice(device: keyof typeof chosen, id: string): void {
   chosen[device] = id;
 }
-/** Nothing when it has gone. */
-async function present(id: string): Promise<string> {
+/** Returns an empty string if the device is unplugged. */
+async function idIfPresent(id: string): Promise<string> {
   const devices = id ? await navigator.mediaDevices.enumerateDevices() : [];
   return devices.some(({ deviceId }) => deviceId === id) ? id : "";
 }
-/** Asks for the chosen one, or for any when it has gone. Browsers don't care for one that is merely preferred. */
+/** Requires the chosen device, because browsers ignore a mere preference. Without it, any device will do. */
 export async function deviceConstraints(device: "mic" | "camera"): Promise<MediaTrackConstraints> {
-  const id = await present(chosen[device]);
+  const id = await idIfPresent(chosen[device]);
   return id ? { deviceId: { exact: id } } : {};
 }
-/** When devices come and go: the chosen one that is back, any for one that has gone, or nothing where the one in use stays. */
+/**
+ * Called when devices are useNewDevices in or out. Returns the ID of the device to switch to ("" for any), or undefined to
+ * keep the current one. A chosen device that is back replaces the current one.
+ */
 export async function replacementDevice(
   device: "mic" | "camera",
   used?: MediaStreamTrack,
 ): Promise<string | undefined> {
-  const id = await present(chosen[device]);
+  const id = await idIfPresent(chosen[device]);
   if (used?.readyState !== "live") return id;
   return id && id !== used.getSettings().deviceId ? id : undefined;
 }
-/** To be called again when devices come and go: on a speaker that was pulled out the browser plays silence. */
+/** Call this again when devices are useNewDevices in or out: the browser plays silence on an unplugged speaker. */
 export async function setSpeaker(element: HTMLMediaElement, speaker: string): Promise<void> {
-  const sink = await present(speaker);
+  const sink = await idIfPresent(speaker);
   if (element.sinkId !== sink) await element.setSinkId(sink);
 }
 
-/** How long the old device goes on after the new one took its place, in milliseconds. */
-const overlap = 300;
+/** How long the old device stays open after its replacement has started. */
+const overlapMs = 300;
 
-/** A computer that is slower than this so many times in a row sends the picture as it is. */
-const slowTimesAllowed = 4;
+/** The blur is switched off after this many slow measurements in a row. */
+const maxSlowMeasurements = 4;
 
 export async function loadDevicesList(): Promise<DeviceLists> {
   const lists: DeviceLists = { audioinput: [], audiooutput: [], videoinput: [] };
@@ -78,37 +81,40 @@ export async function loadDevicesList(): Promise<DeviceLists> {
 }
 
 /**
- * Tells "microphone" and "camera" when another one was taken, "silent" and "unseen" when it has gone and there is no other,
- * and "blurOff" when the computer is too slow for the blur.
+ * Dispatches "microphone" and "camera" when the device was replaced, "silent" and "unseen" when it is gone and there is
+ * no other, and "blurOff" when the computer is too slow for the blur.
  */
 export class CallMedia extends EventTarget {
-  /** What is sent. */
+  /** The tracks that are sent. */
   readonly stream = new MediaStream();
-  readonly #wishes: MediaRequest;
+  readonly #options: MediaRequest;
   readonly #senderOf: (kind: Kind) => RTCRtpSender | undefined;
   #opening: Promise<void> | undefined;
   readonly #closing = new AbortController();
-  /** As the device gives it; what is sent may be blurred. */
+  /** The track of the device itself. The one that is sent may be blurred. */
   #camera: MediaStreamTrack | undefined;
-  /** Stands for the camera until the first blurred picture. */
+  /** A black track that is sent until the first blurred frame is ready. */
   #black: MediaStreamTrack | undefined;
-  readonly #turns = { audio: 0, video: 0 };
-  /** What the user has switched off. */
+  readonly #lastRequests = { audio: 0, video: 0 };
+  /** Which devices the user has switched off. */
   readonly #isOff = { audio: false, video: false };
   #blur: MediaBlur | undefined;
   #isBlurred = false;
-  /** A camera that is switched off sends nothing, but its next picture is to be blurred. */
+  /**
+   * The input of the blur: a clone of the camera's track. It stays enabled while the camera is off, when only the track
+   * that is sent is disabled.
+   */
   #blurSource: MediaStreamTrack | undefined;
-  /** Only the last wish counts: a blurred stream may take its time. */
-  #blurTurn = 0;
+  /** Starting the blur takes a while: only the latest request counts. */
+  #lastBlurRequest = 0;
 
-  constructor(wishes: MediaRequest, senderOf: (kind: Kind) => RTCRtpSender | undefined) {
+  constructor(options: MediaRequest, senderOf: (kind: Kind) => RTCRtpSender | undefined) {
     super();
-    this.#wishes = wishes;
+    this.#options = options;
     this.#senderOf = senderOf;
   }
 
-  /** Without any device the stream stays empty, and the call can still be heard. */
+  /** Idempotent. Without any device the stream stays empty, and the user can still hear the partner. */
   open(): Promise<void> {
     this.#opening ??= this.#open();
     return this.#opening;
@@ -124,16 +130,16 @@ export class CallMedia extends EventTarget {
     this.#camera?.stop();
     this.#blurSource?.stop();
     for (const track of this.stream.getTracks()) track.stop();
-    if (this.#wishes.mirror) this.#wishes.mirror.srcObject = null;
+    if (this.#options.mirror) this.#options.mirror.srcObject = null;
   }
 
-  /** Whether the partner hears the user, or sees him. */
+  /** Whether the partner can hear (audio) or see (video) the user. */
   isOn(kind: Kind): boolean {
     const device = kind === "audio" ? this.#trackOf(kind) : this.#camera;
     return !this.#isOff[kind] && device?.readyState === "live";
   }
 
-  /** Answers whether the microphone is on now. One that is missing is tried again. */
+  /** Returns whether the microphone is on now. If it is missing, another one is looked for. */
   switchMicrophone(): boolean {
     return this.#toggle("audio");
   }
@@ -142,9 +148,9 @@ export class CallMedia extends EventTarget {
     return this.#toggle("video");
   }
 
-  /** False when the device can't be used; then the old one goes on. */
+  /** Returns false if the device can't be used. The old one stays in use then. */
   async changeMicrophoneDevice(id: string): Promise<boolean> {
-    const track = await this.#take("audio", id);
+    const track = await this.#openDevice("audio", id);
     if (typeof track === "boolean") return track;
     await this.#send(track);
     this.dispatchEvent(new Event("microphone"));
@@ -152,7 +158,7 @@ export class CallMedia extends EventTarget {
   }
 
   async changeCameraDevice(id: string): Promise<boolean> {
-    const track = await this.#take("video", id);
+    const track = await this.#openDevice("video", id);
     if (typeof track === "boolean") return track;
     this.#camera = track;
     if (this.#isBlurred) await this.setBackgroundBlur(true);
@@ -161,7 +167,7 @@ export class CallMedia extends EventTarget {
     return true;
   }
 
-  /** A device that has gone gives way to the system's own choice. */
+  /** Returns false if the device can't be used. The system's default plays then. */
   async chooseSpeaker(element: HTMLMediaElement, id: string): Promise<boolean> {
     chosen.speaker = id;
     try {
@@ -180,10 +186,10 @@ export class CallMedia extends EventTarget {
     if (chosen.speaker) await this.chooseSpeaker(element, chosen.speaker);
   }
 
-  async setBackgroundBlur(isOn: boolean, strength = this.#wishes.blurStrength): Promise<void> {
+  async setBackgroundBlur(isOn: boolean, strength = this.#options.blurStrength): Promise<void> {
     const camera = this.#camera;
     if (!camera || !canBlur()) return;
-    const turn = ++this.#blurTurn;
+    const request = ++this.#lastBlurRequest;
     this.#isBlurred = isOn;
     this.#blurSource?.stop();
     if (!isOn) {
@@ -197,21 +203,21 @@ export class CallMedia extends EventTarget {
     this.#blurSource.enabled = true;
     try {
       const [blurred] = (await this.#blur.wrap(new MediaStream([this.#blurSource]))).getVideoTracks();
-      if (turn === this.#blurTurn && blurred && !this.#isClosed) await this.#send(blurred);
+      if (request === this.#lastBlurRequest && blurred && !this.#isClosed) await this.#send(blurred);
       else blurred?.stop();
     } catch (failure) {
       console.error(`[blur] ${failure}`);
-      if (turn === this.#blurTurn) await this.#giveUpBlur();
+      if (request === this.#lastBlurRequest) await this.#giveUpBlur();
     }
   }
 
   #newBlur(): MediaBlur {
     const blur = new MediaBlur();
-    let slowTimes = 0;
+    let slowMeasurements = 0;
     blur.onStats = ({ fps, avgInferenceMs }: BlurStats) => {
-      slowTimes = isTooSlow({ fps, avgInferenceMs }) ? slowTimes + 1 : 0;
-      if (slowTimes < slowTimesAllowed || !this.#isBlurred) return;
-      slowTimes = 0;
+      slowMeasurements = isTooSlow({ fps, avgInferenceMs }) ? slowMeasurements + 1 : 0;
+      if (slowMeasurements < maxSlowMeasurements || !this.#isBlurred) return;
+      slowMeasurements = 0;
       console.warn(`[blur] auto-disable: fps=${fps}, inference=${avgInferenceMs}ms`);
       void this.#giveUpBlur();
     };
@@ -225,40 +231,41 @@ export class CallMedia extends EventTarget {
   }
 
   async #open(): Promise<void> {
-    const { screen, blurStrength, mirror } = this.#wishes;
-    const devices = await this.#devices();
+    const { screen, blurStrength, mirror } = this.#options;
+    const devices = await this.#openDevices();
     for (const track of [...devices.getTracks(), ...(screen?.getVideoTracks() ?? [])]) this.stream.addTrack(track);
     [this.#camera] = devices.getVideoTracks();
     for (const track of devices.getTracks()) this.#replaceWhenGone(track);
-    // The call may have ended while the user was being asked.
+    // The call may have ended while the browser asked the user for access.
     if (this.#isClosed) return this.close();
-    // What was missing, or was pulled out, is taken when it is plugged in. A camera has a line only where there was one.
-    const plugged = async () => {
+    // Uses devices that are useNewDevices in during the call. A camera can only replace an earlier one: without that, the
+    // call has not negotiated to send video.
+    const useNewDevices = async () => {
       const mic = await replacementDevice("mic", this.#trackOf("audio"));
       if (mic !== undefined) void this.changeMicrophoneDevice(mic);
       const camera = this.#camera && (await replacementDevice("camera", this.#camera));
       if (camera !== undefined) void this.changeCameraDevice(camera);
     };
-    navigator.mediaDevices.addEventListener("devicechange", plugged, this.#closing);
+    navigator.mediaDevices.addEventListener("devicechange", useNewDevices, this.#closing);
     if (mirror) mirror.srcObject = this.stream;
     if (blurStrength === undefined || !this.#camera || !canBlur()) return;
-    // A room that is to be blurred is never seen sharp: until then the picture is black.
+    // Until the first blurred frame the partner sees black, never the unblurred room.
     this.#black = this.#camera.clone();
     this.#black.enabled = false;
     this.stream.removeTrack(this.#camera);
     this.stream.addTrack(this.#black);
     this.#blur = this.#newBlur();
-    this.#blur.preload().catch(() => {}); // it will be tried again
+    this.#blur.preload().catch(() => {}); // `startBlur` tries again
   }
 
-  /** To be called when the call is up: on a slow computer the sound comes first. */
+  /** Called when the call is connected: any earlier, the blur would delay the sound on a slow computer. */
   startBlur(): void {
     if (this.#black) void this.setBackgroundBlur(true);
   }
 
-  /** First what is wanted, then the same of any camera, then sound alone. */
-  async #devices(): Promise<MediaStream> {
-    const { useVideo, videoResolution } = this.#wishes;
+  /** Tries the chosen camera, then any camera, then the microphone alone. */
+  async #openDevices(): Promise<MediaStream> {
+    const { useVideo, videoResolution } = this.#options;
     const audio = await deviceConstraints("mic");
     const video = videoConstraints(videoResolution);
     const variants: MediaStreamConstraints[] = [];
@@ -288,36 +295,38 @@ export class CallMedia extends EventTarget {
     const track = this.#trackOf(kind);
     if (track && track !== this.#black) track.enabled = !this.#isOff[kind];
     const isOn = this.isOn(kind);
-    if (!isOn && !this.#isOff[kind]) void this.#replace(kind);
+    if (!isOn && !this.#isOff[kind]) void this.#replaceDevice(kind);
     return isOn;
   }
 
-  /** A device that was pulled out gives way to another one, if there is any. */
+  /** Switches to another device, if there is any, when this one is unplugged. */
   #replaceWhenGone(track: MediaStreamTrack): void {
-    track.addEventListener("ended", () => this.#isClosed || this.#replace(track.kind as Kind));
+    track.addEventListener("ended", () => this.#isClosed || this.#replaceDevice(track.kind as Kind));
   }
 
-  async #replace(kind: Kind): Promise<void> {
+  async #replaceDevice(kind: Kind): Promise<void> {
     const isSound = kind === "audio";
     const isReplaced = await (isSound ? this.changeMicrophoneDevice("") : this.changeCameraDevice(""));
     if (!isReplaced) this.dispatchEvent(new Event(isSound ? "silent" : "unseen"));
   }
 
-  /** False when the device can't be used; true when it is no longer wanted, because to open one takes its time. */
-  async #take(kind: Kind, id: string): Promise<MediaStreamTrack | boolean> {
+  /**
+   * Returns false if the device can't be used, and true if a newer request or the end of the call has made it obsolete.
+   */
+  async #openDevice(kind: Kind, id: string): Promise<MediaStreamTrack | boolean> {
     if (kind === "video" && !this.#trackOf(kind)) return false;
-    const turn = ++this.#turns[kind];
+    const request = ++this.#lastRequests[kind];
     const device = id ? { deviceId: { exact: id } } : true;
     try {
       const [track] = (await navigator.mediaDevices.getUserMedia({ [kind]: device })).getTracks();
       if (!track) return false;
-      if (this.#isClosed || turn !== this.#turns[kind]) {
+      if (this.#isClosed || request !== this.#lastRequests[kind]) {
         track.stop();
         return true;
       }
       this.#replaceWhenGone(track);
       const old = kind === "audio" ? this.#trackOf(kind) : this.#camera;
-      setTimeout(() => old?.stop(), overlap);
+      setTimeout(() => old?.stop(), overlapMs);
       return track;
     } catch (failure) {
       console.error(`The ${kind} device can't be changed: ${failure}`);
@@ -325,7 +334,7 @@ export class CallMedia extends EventTarget {
     }
   }
 
-  /** Puts a track in the place of the one that is sent; what was muted stays muted. */
+  /** Replaces the track that is sent. If the user has switched the device off, the new track is disabled too. */
   async #send(track: MediaStreamTrack): Promise<void> {
     const old = this.#trackOf(track.kind);
     if (old === track) return;
@@ -333,7 +342,7 @@ export class CallMedia extends EventTarget {
     if (old) this.stream.removeTrack(old);
     this.stream.addTrack(track);
     await this.#senderOf(track.kind as Kind)?.replaceTrack(track);
-    if (old && old !== this.#camera) setTimeout(() => old.stop(), overlap);
+    if (old && old !== this.#camera) setTimeout(() => old.stop(), overlapMs);
   }
 }
 

@@ -1,4 +1,4 @@
-/** Recordings of calls: the whole call when it is wanted, and the user's own voice always. */
+/** Records calls: the whole call on request, and the user's own voice always. */
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { firstSupportedFormat, recordToFile } from "./mediaHelpers.ts";
@@ -7,34 +7,33 @@ import { StreamMixer } from "./streamMixer.ts";
 export interface RecordedCall {
   caller: number;
   called: number;
-  /** What the partner sends, then what the user sends. */
   streams: [remote: MediaStream, local: MediaStream];
   kind: "voice" | "video" | "screen";
-  /** The screen that is recorded is the user's own. */
+  /** Whether the recorded screen is the user's own. */
   sharesScreen: boolean;
   failed(reason: string): void;
 }
 
 export interface RunningRecording {
-  /** The user has another microphone. */
+  /** Called when the user has switched to another microphone. */
   microphoneChanged(): void;
   stop(): Promise<void>;
 }
 
-/** Names of this session. Two recordings can begin in the same minute. */
-const used = new Set<string>();
+/** Names given in this session: two recordings can begin in the same minute. */
+const usedNames = new Set<string>();
 
 export function recordCall({ caller, called, streams, kind, sharesScreen, failed }: RecordedCall): RunningRecording {
   const mixer = new StreamMixer(streams, kind === "video");
   const output = mixer.output;
-  // A screen keeps its size: there is something to read on it.
+  // A screen is recorded in its original size, so that text on it stays readable.
   const [screen] = kind === "screen" ? streams[sharesScreen ? 1 : 0].getVideoTracks() : [];
   if (screen) output.addTrack(screen.clone());
   const format = kind === "voice" ? undefined : firstSupportedFormat("video/webm; codecs=vp9", "video/webm");
   const recorder = new MediaRecorder(output, {
     ...(format && { mimeType: format, videoBitsPerSecond: 960_000, audioBitsPerSecond: 96_000 }),
   });
-  const name = unused(`${caller}_${called}_${ovService.formatDate(new Date(), "yyyy-mm-dd-hh-nn")}`);
+  const name = createUniqueName(`${caller}_${called}_${ovService.formatDate(new Date(), "yyyy-mm-dd-hh-nn")}`);
   const stop = recordToFile(recorder, {
     name: `${name}.webm`,
     kind: kind === "voice" ? "audio" : "video",
@@ -53,14 +52,14 @@ export function recordCall({ caller, called, streams, kind, sharesScreen, failed
   };
 }
 
-function unused(name: string): string {
+function createUniqueName(name: string): string {
   let free = name;
-  for (let n = 2; used.has(free); n++) free = `${name}-${n}`;
-  used.add(free);
+  for (let n = 2; usedNames.has(free); n++) free = `${name}-${n}`;
+  usedNames.add(free);
   return free;
 }
 
-/** The user's own voice, for the archive of the organisation. */
+/** Records the user's own voice for the organisation's archive. Each microphone gets a file of its own. */
 export function recordOwnVoice(stream: MediaStream, MID: string): RunningRecording {
   let stop: (() => Promise<void>) | undefined;
   const start = () => {
@@ -69,7 +68,7 @@ export function recordOwnVoice(stream: MediaStream, MID: string): RunningRecordi
     const mimeType = firstSupportedFormat("audio/webm;codecs=opus", "audio/webm");
     const time = new Date(Date.now() - ovConst.serverClock.offsetMs);
     const stamp = ovService.formatDate(time, "yyyymmddhhnnsszzz", true);
-    // One voice needs no more, and each call leaves such a file.
+    // Enough for one voice, and small, because every call leaves such a file.
     const options = { audioBitsPerSecond: 32_000, ...(mimeType && { mimeType }) };
     stop = recordToFile(new MediaRecorder(voice, options), {
       name: `${MID}_${ovConst.UserInfo.UIN}-${stamp}.webm`,

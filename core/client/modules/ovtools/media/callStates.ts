@@ -1,28 +1,28 @@
 import { CMD } from "../../cmd/cmd.ts";
 
-/** The reason of a call whose clients have never reached each other. */
+/** The reason of a call that ended because the two clients never connected. */
 export const noConnection = "initFailTime";
 
-/** The course of the private call. The lines that it logs are read by the analyzer of calls. */
+/** The state of the private call. `webrtcLogAnalyzer.ts` reads the lines that are logged here. */
 export class CallStates {
   readonly list = CMD.callStates;
-  /** The user has placed the call himself. */
+  /** Whether the user has placed the call. */
   isMyCall = false;
   #current: number = CMD.callStates.free;
   #ended: (state: number) => void = () => {};
 
-  /** Hears of the states with which a call ends. */
+  /** Sets the listener for the states that end a call. */
   setUniversalStateEvent(ended: (state: number) => void): void {
     this.#ended = ended;
   }
 
-  /** A state with which the call ends. */
+  /** Enters a state that ends the call. */
   setStateEvent(state: number): void {
     this.setCustomCallEvent(state);
     this.#ended(state);
   }
 
-  /** A state on the way. */
+  /** Enters a state that doesn't end the call. */
   setCustomCallEvent(state: number): void {
     this.#current = state;
     console.log(`State changed to: ${state}`);

@@ -2,10 +2,10 @@ import { deviceConstraints } from "./callMedia.ts";
 import { type BlurStats, canBlur, MediaBlur } from "./mediaBlur.ts";
 import { stopTracks } from "./mediaHelpers.ts";
 
-/** What the user has chosen for all sizes of the picture. */
+/** The user's choices, which apply to all sizes of the video. */
 export interface CameraChoices {
   isMuted: boolean;
-  /** The strength; none without blur. */
+  /** The strength, or undefined without blur. */
   blur: number | undefined;
 }
 
@@ -13,21 +13,21 @@ interface PictureOptions {
   width: number;
   height: number;
   choices: CameraChoices;
-  /** The camera was pulled out. */
+  /** Called when the camera is unplugged. */
   lost(): void;
-  hearsBlur?(stats: BlurStats): void;
+  onBlurStats?(stats: BlurStats): void;
 }
 
-/** One size of the own picture, from the camera to its line: opened, blurred if the user wants that, and sent. */
+/** The user's camera video in one size: opened, blurred if the user wants that, and sent. */
 export class CameraPicture {
-  /** What is sent; none without a camera. */
+  /** The stream that is sent; undefined without a camera. */
   stream: MediaStream | undefined;
   readonly #options: PictureOptions;
   #raw: MediaStream | undefined;
   #blur: MediaBlur | undefined;
   #sender: RTCRtpSender | undefined;
-  /** Only the last wish counts: a camera and a blurred picture take their time. */
-  #wish = 0;
+  /** Opening a camera and starting the blur take a while: only the latest request counts. */
+  #lastRequest = 0;
 
   constructor(options: PictureOptions) {
     this.#options = options;
@@ -37,26 +37,26 @@ export class CameraPicture {
     return this.#raw?.getVideoTracks()[0]?.getSettings().deviceId ?? "";
   }
 
-  /** From now on the picture goes there; without a camera nothing does. */
+  /** Sends the video with this sender from now on. */
   async attach(sender: RTCRtpSender): Promise<void> {
     this.#sender = sender;
     await sender.replaceTrack(this.stream?.getVideoTracks()[0] ?? null);
   }
 
-  /** False when something else was wanted meanwhile. */
+  /** Returns false if a newer request has made this one obsolete. */
   async open(device: string): Promise<boolean> {
-    const wish = ++this.#wish;
+    const request = ++this.#lastRequest;
     const { width, height, lost } = this.#options;
     const size = { width: { ideal: width }, height: { ideal: height } };
     const video = { ...size, ...(device ? { deviceId: { exact: device } } : await deviceConstraints("camera")) };
     const raw = await navigator.mediaDevices.getUserMedia({ video });
     for (const track of raw.getVideoTracks()) track.addEventListener("ended", lost);
-    return this.#show(raw, wish);
+    return this.#show(raw, request);
   }
 
-  /** The user has chosen otherwise. */
+  /** Applies changed `choices`. */
   async refresh(): Promise<boolean> {
-    return this.#raw ? this.#show(this.#raw, ++this.#wish) : false;
+    return this.#raw ? this.#show(this.#raw, ++this.#lastRequest) : false;
   }
 
   mute(): void {
@@ -64,7 +64,7 @@ export class CameraPicture {
   }
 
   close(): void {
-    this.#wish++;
+    this.#lastRequest++;
     this.#blur?.stop();
     this.#blur = undefined;
     stopTracks(this.stream);
@@ -74,17 +74,17 @@ export class CameraPicture {
     this.#sender?.replaceTrack(null).catch(() => {}); // its connection may be closed
   }
 
-  async #show(raw: MediaStream, wish: number): Promise<boolean> {
+  async #show(raw: MediaStream, request: number): Promise<boolean> {
     const { choices } = this.#options;
     const isBlurred = choices.blur !== undefined && canBlur();
     let shown = raw;
     try {
-      if (wish === this.#wish && isBlurred) shown = await this.#blurred(raw);
+      if (request === this.#lastRequest && isBlurred) shown = await this.#blurBackground(raw);
     } catch (failure) {
       if (raw !== this.#raw) stopTracks(raw);
       throw failure;
     }
-    if (wish !== this.#wish) {
+    if (request !== this.#lastRequest) {
       if (shown !== raw) stopTracks(shown);
       if (raw !== this.#raw) stopTracks(raw);
       return false;
@@ -102,13 +102,13 @@ export class CameraPicture {
     return true;
   }
 
-  async #blurred(raw: MediaStream): Promise<MediaStream> {
+  async #blurBackground(raw: MediaStream): Promise<MediaStream> {
     if (!this.#blur) {
       this.#blur = new MediaBlur();
-      this.#blur.onStats = this.#options.hearsBlur;
+      this.#blur.onStats = this.#options.onBlurStats;
     }
     this.#blur.setStrength(this.#options.choices.blur);
-    // While the camera is off, the blurred picture is black, not what it is made from.
+    // While the camera is off, only the blurred track is disabled. Its source has to stay enabled.
     for (const track of raw.getVideoTracks()) track.enabled = true;
     return this.#blur.wrap(raw);
   }

@@ -1,4 +1,4 @@
-/** What the members of a media conference tell its service, and each other. All codes travel as texts. */
+/** Codes that the members of a media conference send to its service and to each other. All are sent as strings. */
 
 /** Between a member and the media service, with `cs_media_conf` and `sc_media_conf`. */
 export const MediaConfCmd = {
@@ -21,18 +21,18 @@ export const MediaConfStateCode = {
   silent: "0020",
   cameraOn: "0030",
   cameraOff: "0031",
-  /** For its `Target`. */
+  /** Addressed to the member in `Target`. */
   largeWanted: "0032",
-  /** With the `mid` of the line that carries it. */
+  /** Carries the `mid` of the transceiver that sends the video. */
   largeReady: "0033",
-  /** For its `Target`. */
+  /** Addressed to the member in `Target`. */
   largeReleased: "0034",
 } as const;
 export type MediaConfState = (typeof MediaConfStateCode)[keyof typeof MediaConfStateCode];
 
 /**
- * Whether both names are of one connection; a server may leave one out. Whoever is back after a lost connection has a new
- * one, and the server tells that the old one has left when it notices that.
+ * Whether both IDs mean the same connection. A missing ID matches any, because a server may leave it out. A member who
+ * reconnects gets a new ID, and the server reports the old connection as closed when it notices that.
  */
 export function isSameConnection(one: number | string = "", other: number | string = ""): boolean {
   return !one || !other || String(one) === String(other);

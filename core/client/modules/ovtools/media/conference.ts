@@ -1,6 +1,6 @@
 /**
- * The stay of this client in one media conference: it joins, holds the one connection to the media service, plays whom it
- * hears, and joins anew when the line has been gone for a while. A stay begins with `enter` and ends once, with `end`.
+ * This client's participation in one media conference: it joins, has the one connection to the media service, plays the
+ * other members, and rejoins when the connection is lost for a while. It begins with `enter` and ends once, with `end`.
  */
 import { ovConst } from "../../../source/service/ovConst.ts";
 import type { ServerMessages } from "../../../source/service/serverMessages/index.ts";
@@ -17,18 +17,18 @@ export type ConferenceReply = ServerMessages[typeof CMD.sc_media_conf_join];
 export interface ConferenceOptions {
   root: RootScope;
   uid: number;
-  /** The stay has ended, for whatever reason but that the user wanted it. */
+  /** Called when the participation ends without the user having left. */
   ended(reason?: string): void;
 }
 
-/** Whose picture it is, and the line on which he sends it. */
+/** The member who sends a video, and the `mid` of the transceiver that carries it. */
 export interface PictureSource {
   owner: number;
   mid: string | undefined;
 }
 
-/** Milliseconds: until a new line is up, and until one that broke is given up. */
-const patience = { newLine: 20_000, line: 10_000 };
+/** How long a new connection may take, and how long a lost one may take to recover, before the client rejoins. */
+const timeoutsMs = { connect: 20_000, recover: 10_000 };
 
 const isUp = (state: RTCIceConnectionState) => state === "connected" || state === "completed";
 
@@ -36,9 +36,12 @@ export abstract class OvConference {
   readonly uid: number;
   readonly kind: MediaKind;
   protected readonly root: RootScope;
-  /** Aborted when the stay ends. */
+  /** Aborted when the participation ends. */
   readonly over: AbortSignal;
-  /** Until it is restored nobody hears the user. */
+  /**
+   * Called with true when the connection is lost, and with false when it is restored. In between, the others can't hear
+   * the user.
+   */
   lineBroke: (isBroken: boolean) => void = () => {};
   protected connection: RTCPeerConnection | undefined;
   readonly #options: ConferenceOptions;
@@ -47,11 +50,11 @@ export abstract class OvConference {
   readonly #speaker = { isMuted: false, device: chosenDevices().speaker };
   #token = 0;
   #isInside = false;
-  #wantsOffer = false;
-  #earlyCandidates: RTCIceCandidateInit[] = [];
-  #lineTimer: ReturnType<typeof setTimeout> | undefined;
-  /** Descriptions are made and applied one after the other. */
-  #turn: Promise<void> = Promise.resolve();
+  #needsOffer = false;
+  #pendingCandidates: RTCIceCandidateInit[] = [];
+  #rejoinTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Descriptions are created and applied one at a time. */
+  #queue: Promise<void> = Promise.resolve();
 
   constructor(kind: MediaKind, options: ConferenceOptions) {
     this.kind = kind;
@@ -61,18 +64,21 @@ export abstract class OvConference {
     this.#options = options;
   }
 
-  /** Puts what this side sends on a new connection. */
+  /** Adds what this side sends to a new connection. */
   protected abstract prepare(connection: RTCPeerConnection): void;
-  /** An offer of this side is on its way. */
-  protected offered(): void {}
-  /** The service has answered it. */
-  protected answered(): void {}
-  /** Somebody's picture comes; the signal is aborted when it ends. */
-  protected videoCame(_track: MediaStreamTrack, _from: PictureSource, _ended: AbortSignal): void {}
-  /** Closes what this side has opened. */
+  /** Called when this side has sent an offer. */
+  protected onOfferSent(): void {}
+  /** Called when the service has answered an offer. */
+  protected onAnswer(): void {}
+  /** Called when another member's video arrives. The signal is aborted when the video ends. */
+  protected onVideoTrack(_track: MediaStreamTrack, _from: PictureSource, _ended: AbortSignal): void {}
+  /** Closes the devices that this side has opened. */
   protected release(): void {}
 
-  /** The server's answer; none when something else holds the media, or the stay ended meanwhile. */
+  /**
+   * Returns the server's response, or undefined if another call uses the devices or the participation has ended
+   * meanwhile.
+   */
   async enter(): Promise<ConferenceReply | undefined> {
     this.#token = ovMediaSession.acquire(this.kind, this.uid);
     if (!this.#token) {
@@ -80,10 +86,10 @@ export abstract class OvConference {
       return undefined;
     }
     const { signal } = this.#closing;
-    this.root.$on("sc_media_conf", (_event, [message]) => this.#hear(message), { signal });
-    this.root.$on("media_conf_leave", (_event, [who]) => this.#hearLeave(who), { signal });
+    this.root.$on("sc_media_conf", (_event, [message]) => this.#onSignal(message), { signal });
+    this.root.$on("media_conf_leave", (_event, [who]) => this.#onLeave(who), { signal });
     navigator.mediaDevices.addEventListener("devicechange", () => this.#applySinks(), { signal });
-    // The page is loaded anew, with nothing of this.
+    // A reload of the page loses this conference, so the server has to know that the user has left.
     addEventListener("pagehide", () => this.leave(), { signal });
     return this.#join();
   }
@@ -92,14 +98,14 @@ export abstract class OvConference {
     return this.#isInside;
   }
 
-  /** The user goes. */
+  /** Ends the participation at the user's request, and notifies the server. */
   leave(): void {
     if (this.over.aborted) return;
     this.root.SendCMDToServer([CMD.cs_media_conf_leave, ovConst.SessionID, this.uid]);
     this.end();
   }
 
-  /** Closes everything, and tells nobody. */
+  /** Closes everything without notifying the server. Idempotent. */
   end(): void {
     if (this.over.aborted) return;
     this.#closing.abort();
@@ -119,7 +125,7 @@ export abstract class OvConference {
     this.#applySinks();
   }
 
-  protected say(cmd: MediaConfCmdCode, data: object): void {
+  protected sendToService(cmd: MediaConfCmdCode, data: object): void {
     const message = JSON.stringify({ UID: String(this.uid), cmd, Data: { ...data, uin: ovConst.UserInfo.UIN } });
     this.root.SendCMDToServer([CMD.cs_media_conf, ovConst.SessionID, message]);
   }
@@ -128,15 +134,15 @@ export abstract class OvConference {
     console.log(`[${this.kind}] ${line}`);
   }
 
-  /** What this side sends has changed, so that the service must hear of it. */
+  /** Sends a new offer, because what this side sends has changed. */
   protected negotiate(): void {
-    this.#wantsOffer = true;
-    this.#next((connection) => this.#offer(connection));
+    this.#needsOffer = true;
+    this.#enqueue((connection) => this.#offer(connection));
   }
 
   async #join(): Promise<ConferenceReply | undefined> {
     const token = this.#token;
-    const reply = await this.#ask();
+    const reply = await this.#requestJoin();
     if (this.over.aborted || token !== this.#token) return undefined;
     if (!reply) {
       this.log("join response timeout, releasing joinPending");
@@ -150,7 +156,7 @@ export abstract class OvConference {
     return reply;
   }
 
-  #ask(): Promise<ConferenceReply | undefined> {
+  #requestJoin(): Promise<ConferenceReply | undefined> {
     const asked = new AbortController();
     const end = () => asked.abort();
     this.root.$on("serverRefused", end, asked);
@@ -161,87 +167,87 @@ export abstract class OvConference {
   #connect(reply: ConferenceReply): void {
     const iceTransportPolicy = ovConst.ClientSettings.IceTransportPolicy === "relay" ? "relay" : "all";
     const iceServers = ovService.makeIceServers(reply);
-    // The credential belongs in no log.
+    // Logged without the credentials of the servers.
     this.log(
       `Start call config: ${JSON.stringify({ iceTransportPolicy, urls: iceServers.flatMap(({ urls }) => urls) })}`,
     );
     const connection = new RTCPeerConnection({ iceServers, iceTransportPolicy, bundlePolicy: "max-bundle" });
     this.connection = connection;
     connection.addEventListener("icecandidate", ({ candidate }) => {
-      if (candidate) this.say(MediaConfCmd.sendICE, { ice: candidate });
+      if (candidate) this.sendToService(MediaConfCmd.sendICE, { ice: candidate });
     });
-    connection.addEventListener("track", ({ track, streams: [stream] }) => this.#trackCame(track, stream));
-    connection.addEventListener("iceconnectionstatechange", () => this.#watchLine(connection));
-    this.#lineTimer = setTimeout(() => this.#rejoin("no ICE connection"), patience.newLine);
+    connection.addEventListener("track", ({ track, streams: [stream] }) => this.#onTrack(track, stream));
+    connection.addEventListener("iceconnectionstatechange", () => this.#onIceStateChange(connection));
+    this.#rejoinTimer = setTimeout(() => this.#rejoin("no ICE connection"), timeoutsMs.connect);
     this.prepare(connection);
     this.negotiate();
   }
 
   #hangUp(): void {
-    clearTimeout(this.#lineTimer);
-    this.#lineTimer = undefined;
+    clearTimeout(this.#rejoinTimer);
+    this.#rejoinTimer = undefined;
     const { connection } = this;
     this.connection = undefined;
-    this.#earlyCandidates = [];
-    this.#turn = Promise.resolve();
-    for (const [track] of this.#speakers) this.#silence(track);
+    this.#pendingCandidates = [];
+    this.#queue = Promise.resolve();
+    for (const [track] of this.#speakers) this.#stopPlaying(track);
     connection?.close();
   }
 
-  #watchLine({ iceConnectionState }: RTCPeerConnection): void {
+  #onIceStateChange({ iceConnectionState }: RTCPeerConnection): void {
     this.log(`ice: ${iceConnectionState}`);
     if (isUp(iceConnectionState)) {
-      clearTimeout(this.#lineTimer);
-      this.#lineTimer = undefined;
+      clearTimeout(this.#rejoinTimer);
+      this.#rejoinTimer = undefined;
       this.lineBroke(false);
     } else if (iceConnectionState === "disconnected" || iceConnectionState === "failed") {
-      this.#lineTimer ??= setTimeout(() => this.#rejoin("ICE disconnected >= 10s"), patience.line);
+      this.#rejoinTimer ??= setTimeout(() => this.#rejoin("ICE disconnected >= 10s"), timeoutsMs.recover);
       this.lineBroke(true);
     }
   }
 
-  /** The user's devices and choices stay as they are. */
-  #rejoin(why: string): void {
-    this.log(`${why}, full rejoin`);
+  /** Joins again with a new connection. The user's devices and choices are kept. */
+  #rejoin(reason: string): void {
+    this.log(`${reason}, full rejoin`);
     this.#hangUp();
     this.#token = ovMediaSession.renew(this.#token);
     void this.#join();
   }
 
-  #hear({ UID, cmd, Data }: EventArgs<"sc_media_conf">[0]): void {
+  #onSignal({ UID, cmd, Data }: EventArgs<"sc_media_conf">[0]): void {
     if (UID !== this.uid) return;
     if (cmd === MediaConfCmd.receiveOffer) {
-      this.#next((connection) => this.#answer(connection, Data.offer as RTCSessionDescriptionInit));
+      this.#enqueue((connection) => this.#answer(connection, Data.offer as RTCSessionDescriptionInit));
     } else if (cmd === MediaConfCmd.receiveAnswer) {
-      this.#next(async (connection) => {
+      this.#enqueue(async (connection) => {
         await connection.setRemoteDescription(Data.answer as RTCSessionDescriptionInit);
-        await this.#feedCandidates(connection);
-        this.answered();
+        await this.#addPendingCandidates(connection);
+        this.onAnswer();
         await this.#offer(connection);
       });
     } else if (cmd === MediaConfCmd.receiveICE) {
-      this.#next(async (connection) => {
-        this.#earlyCandidates.push(Data.ice as RTCIceCandidateInit);
-        if (connection.remoteDescription) await this.#feedCandidates(connection);
+      this.#enqueue(async (connection) => {
+        this.#pendingCandidates.push(Data.ice as RTCIceCandidateInit);
+        if (connection.remoteDescription) await this.#addPendingCandidates(connection);
       });
     } else if (cmd === MediaConfCmd.disconnect) {
       this.log(`Client disconnected: ${JSON.stringify(Data)}`);
     }
   }
 
-  /** One that comes while the server has not let this client in belongs to an earlier stay. */
-  #hearLeave({ UIN, UID, CID }: EventArgs<"media_conf_leave">[0]): void {
+  /** Until the server has admitted this client, such a notification belongs to an earlier participation. */
+  #onLeave({ UIN, UID, CID }: EventArgs<"media_conf_leave">[0]): void {
     const isHere = ovService.IM(UIN) && isSameConnection(CID, ovConst.UserInfo.CID);
     if (!this.#isInside || !isHere || UID !== this.uid) return;
     this.end();
     this.#options.ended();
   }
 
-  /** Work for a connection that was replaced meanwhile is dropped. */
-  #next(work: (connection: RTCPeerConnection) => Promise<void>): void {
+  /** Queues work on the connection. It is skipped if the connection has been replaced by then. */
+  #enqueue(work: (connection: RTCPeerConnection) => Promise<void>): void {
     const { connection } = this;
     if (!connection) return;
-    this.#turn = this.#turn
+    this.#queue = this.#queue
       .then(() => (this.connection === connection ? work(connection) : undefined))
       .catch((failure) => {
         if (this.connection === connection) console.error(`[${this.kind}] signaling op error: ${failure}`);
@@ -249,31 +255,33 @@ export abstract class OvConference {
   }
 
   async #offer(connection: RTCPeerConnection): Promise<void> {
-    if (!this.#wantsOffer || connection.signalingState !== "stable") return;
-    this.#wantsOffer = false;
+    if (!this.#needsOffer || connection.signalingState !== "stable") return;
+    this.#needsOffer = false;
     await connection.setLocalDescription(await connection.createOffer());
-    this.say(MediaConfCmd.sendOffer, { offer: connection.localDescription });
-    this.offered();
+    this.sendToService(MediaConfCmd.sendOffer, { offer: connection.localDescription });
+    this.onOfferSent();
   }
 
   async #answer(connection: RTCPeerConnection, offer: RTCSessionDescriptionInit): Promise<void> {
-    // Both have offered: the service has dropped the offer of this side, which comes again after the answer.
-    if (connection.signalingState === "have-local-offer") this.#wantsOffer = true;
+    // Both sides have sent an offer. The service has dropped this side's, so it is sent again after the answer.
+    if (connection.signalingState === "have-local-offer") this.#needsOffer = true;
     await connection.setRemoteDescription(offer);
-    await this.#feedCandidates(connection);
+    await this.#addPendingCandidates(connection);
     await connection.setLocalDescription(await connection.createAnswer());
-    this.say(MediaConfCmd.sendAnswer, { answer: connection.localDescription });
+    this.sendToService(MediaConfCmd.sendAnswer, { answer: connection.localDescription });
     await this.#offer(connection);
   }
 
-  async #feedCandidates(connection: RTCPeerConnection): Promise<void> {
-    for (const candidate of this.#earlyCandidates.splice(0)) {
+  async #addPendingCandidates(connection: RTCPeerConnection): Promise<void> {
+    for (const candidate of this.#pendingCandidates.splice(0)) {
       await connection.addIceCandidate(candidate).catch((failure) => this.log(`candidate refused: ${failure}`));
     }
   }
 
-  /** The service ends a track, or only takes it from its stream: the line may carry another one later. */
-  #trackCame(track: MediaStreamTrack, stream: MediaStream | undefined): void {
+  /**
+   * The video ends with its track, or when the track is removed from its stream: the service may reuse the transceiver.
+   */
+  #onTrack(track: MediaStreamTrack, stream: MediaStream | undefined): void {
     const ended = new AbortController();
     const { signal } = ended;
     const end = () => ended.abort();
@@ -282,16 +290,16 @@ export abstract class OvConference {
     this.over.addEventListener("abort", end, { signal });
     if (track.kind === "video") {
       const source = sourceOf(track, stream);
-      if (source) this.videoCame(track, source, signal);
+      if (source) this.onVideoTrack(track, source, signal);
       else this.log("video track without owner id, ignored");
       return;
     }
     this.#play(track);
-    signal.addEventListener("abort", () => this.#silence(track));
+    signal.addEventListener("abort", () => this.#stopPlaying(track));
   }
 
   #play(track: MediaStreamTrack): void {
-    this.#silence(track);
+    this.#stopPlaying(track);
     const element = new Audio();
     element.srcObject = new MediaStream([track]);
     element.muted = this.#speaker.isMuted;
@@ -302,7 +310,7 @@ export abstract class OvConference {
     });
   }
 
-  #silence(track: MediaStreamTrack): void {
+  #stopPlaying(track: MediaStreamTrack): void {
     const element = this.#speakers.get(track);
     if (!element) return;
     this.#speakers.delete(track);
@@ -319,7 +327,7 @@ export abstract class OvConference {
   }
 }
 
-/** The service names what it forwards after whose it is: "stream-15" and "video-15-2". */
+/** Reads the owner from the names that the service gives to forwarded media, such as "stream-15" and "video-15-2". */
 function sourceOf(track: MediaStreamTrack, stream: MediaStream | undefined): PictureSource | undefined {
   const [, named, mid] = /^video-(\d+)-(.+)$/.exec(track.id) ?? [];
   const owner = Number(/^stream-(\d+)$/.exec(stream?.id ?? "")?.[1] ?? named);

@@ -1,6 +1,6 @@
-/** How the ways that a call tries stand in the log, for the analyzer of calls. */
+/** Logs ICE candidates and candidate pairs in the format that `webrtcLogAnalyzer.ts` reads. */
 
-/** "[host/udp] 10.0.0.5:50000 — candidate:…" */
+/** Returns text such as "[host/udp] 10.0.0.5:50000 — candidate:…". */
 export function candidateLine({ candidate = "" }: RTCIceCandidateInit): string {
   const words = candidate.split(" ");
   const type = words[words.indexOf("typ") + 1] || "?";
@@ -46,7 +46,7 @@ function pairsOf(stats: Map<string, RTCStats>): RTCIceCandidatePairStats[] {
   return [...stats.values()].filter(({ type }) => type === "candidate-pair") as RTCIceCandidatePairStats[];
 }
 
-/** A connection that was just closed has none. */
+/** Returns an empty map if the connection has just been closed. */
 async function statsOf(connection: RTCPeerConnection): Promise<Map<string, RTCStats>> {
   try {
     return new Map(await connection.getStats());

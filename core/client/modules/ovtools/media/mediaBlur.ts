@@ -1,13 +1,13 @@
 /**
- * Keeps the person in a camera picture sharp and blurs what is behind. A worker does it: on a computer without a graphics
- * processor a picture takes long.
+ * Keeps the person in a camera video sharp and blurs the background. This runs in a worker, because a frame takes long
+ * on a computer without a graphics processor.
  */
 
 import { ovConst } from "../../../source/service/ovConst.ts";
-import type { BlurAnswer, BlurOrder } from "./blur.worker.ts";
+import type { BlurRequest, BlurResponse } from "./blur.worker.ts";
 
 declare global {
-  /** Another folder with a model. */
+  /** Overrides the folder of the model. */
   var OVBlurAssetBase: string | undefined;
 }
 
@@ -16,44 +16,47 @@ export interface BlurStats {
   avgInferenceMs: number;
 }
 
-const largestRadius = 20;
+const maxRadius = 20;
 const frameRate = 30;
-const usualStrength = 50;
+const defaultStrength = 50;
 
-/** A picture that suffers more from the blur than it gains. */
+/** Whether the video suffers more from the blur than it gains. */
 export const isTooSlow = ({ fps, avgInferenceMs }: BlurStats): boolean => fps < 12 || avgInferenceMs > 120;
 
 export const canBlur = (): boolean => typeof HTMLCanvasElement.prototype.captureStream === "function";
 
-/** 0 to 100; what is no number counts as half. */
+/** Converts a strength of 0 to 100 into pixels. Values that are no number count as 50. */
 export function blurRadius(strength: unknown): number {
   const value = Number.parseInt(String(strength), 10);
-  const known = Number.isNaN(value) ? usualStrength : Math.min(Math.max(value, 0), 100);
-  return Math.round((known / 100) * largestRadius);
+  const known = Number.isNaN(value) ? defaultStrength : Math.min(Math.max(value, 0), 100);
+  return Math.round((known / 100) * maxRadius);
 }
 
 export class MediaBlur {
-  /** Hears once a second how it goes. */
+  /** Called once a second. */
   onStats: ((stats: BlurStats) => void) | undefined;
   isSinglePerson = Number(ovConst.ClientSettings.BackgroundBlurSinglePerson) === 1;
-  #radius = blurRadius(usualStrength);
+  #radius = blurRadius(defaultStrength);
   #model: BlurModel | undefined;
   #run: BlurRun | undefined;
 
-  /** Loads the model, which takes its time. */
+  /** Loads the model in advance, which takes a while. */
   async preload(): Promise<void> {
     await this.#load();
   }
 
-  /** The stream with a blurred background and its own sound. Its tracks go on belonging to the caller. */
+  /**
+   * Returns the stream with a blurred background and its original sound. The caller still has to stop the tracks of
+   * `stream`.
+   */
   async wrap(stream: MediaStream): Promise<MediaStream> {
     const model = await this.#load();
-    // Stopped meanwhile: nobody waits for the pictures.
+    // The blur was stopped while the model was loading.
     if (model !== this.#model) return new MediaStream();
     this.#run?.stop();
     const run = new BlurRun(stream, {
-      blur: (image) => model.ask({ image, radius: this.#radius, isSinglePerson: this.isSinglePerson }),
-      tell: (stats) => this.onStats?.(stats),
+      blur: (image) => model.request({ image, radius: this.#radius, isSinglePerson: this.isSinglePerson }),
+      onStats: (stats) => this.onStats?.(stats),
     });
     this.#run = run;
     return run.start();
@@ -83,47 +86,47 @@ export class MediaBlur {
   }
 }
 
-/** The worker with the model. It takes one picture at a time. */
+/** The worker with the model. It processes one frame at a time. */
 class BlurModel {
   readonly #worker = new Worker("build/blur.worker.js");
   readonly loaded: Promise<unknown>;
-  #answer = Promise.withResolvers<ImageBitmap | undefined>();
-  #turn: Promise<unknown> = Promise.resolve();
+  #response = Promise.withResolvers<ImageBitmap | undefined>();
+  #queue: Promise<unknown> = Promise.resolve();
 
   constructor() {
-    this.#worker.addEventListener("message", ({ data }: MessageEvent<BlurAnswer>) => {
-      if (data.failure === undefined) this.#answer.resolve(data.image);
-      else this.#answer.reject(new Error(data.failure));
+    this.#worker.addEventListener("message", ({ data }: MessageEvent<BlurResponse>) => {
+      if (data.failure === undefined) this.#response.resolve(data.image);
+      else this.#response.reject(new Error(data.failure));
     });
-    this.#worker.addEventListener("error", ({ message }) => this.#answer.reject(new Error(message)));
-    this.loaded = this.ask({
+    this.#worker.addEventListener("error", ({ message }) => this.#response.reject(new Error(message)));
+    this.loaded = this.request({
       base: new URL(`${globalThis.OVBlurAssetBase || "build/selfie"}/`, document.baseURI).href,
     });
   }
 
-  /** Nothing when it was closed meanwhile. */
-  ask(order: BlurOrder): Promise<ImageBitmap | undefined> {
-    const answer = this.#turn.then(() => {
-      this.#answer = Promise.withResolvers();
-      this.#worker.postMessage(order, "image" in order ? [order.image] : []);
-      return this.#answer.promise;
+  /** Returns undefined if the worker was closed meanwhile. */
+  request(request: BlurRequest): Promise<ImageBitmap | undefined> {
+    const answer = this.#queue.then(() => {
+      this.#response = Promise.withResolvers();
+      this.#worker.postMessage(request, "image" in request ? [request.image] : []);
+      return this.#response.promise;
     });
-    this.#turn = answer.catch(() => {}); // told to who asked
+    this.#queue = answer.catch(() => {}); // the caller gets the failure
     return answer;
   }
 
   close(): void {
     this.#worker.terminate();
-    this.#answer.resolve(undefined);
+    this.#response.resolve(undefined);
   }
 }
 
 interface RunOptions {
   blur(image: ImageBitmap): Promise<ImageBitmap | undefined>;
-  tell(stats: BlurStats): void;
+  onStats(stats: BlurStats): void;
 }
 
-/** One stream on its way through the model. */
+/** Passes one stream through the model, frame by frame. */
 class BlurRun {
   readonly #stream: MediaStream;
   readonly #options: RunOptions;
@@ -132,7 +135,7 @@ class BlurRun {
   readonly #context = this.#canvas.getContext("bitmaprenderer");
   #output: MediaStream | undefined;
   #isStopped = false;
-  #window = { start: 0, frames: 0, busy: 0 };
+  #stats = { start: 0, frames: 0, busy: 0 };
 
   constructor(stream: MediaStream, options: RunOptions) {
     this.#stream = stream;
@@ -150,7 +153,7 @@ class BlurRun {
     this.#canvas.height = this.#input.videoHeight || 480;
     this.#output = this.#canvas.captureStream(frameRate);
     for (const track of this.#stream.getAudioTracks()) this.#output.addTrack(track);
-    void this.#work();
+    void this.#processFrames();
     return this.#output;
   }
 
@@ -160,8 +163,11 @@ class BlurRun {
     this.#input.srcObject = null;
   }
 
-  /** One frame at a time is in the model. A timer paces it: a hidden window draws no frames, but goes on sending. */
-  async #work(): Promise<void> {
+  /**
+   * Processes one frame at a time. It is paced by a timer, because a hidden window gets no animation frames but has to
+   * go on sending.
+   */
+  async #processFrames(): Promise<void> {
     while (!this.#isStopped) {
       const start = performance.now();
       try {
@@ -173,22 +179,22 @@ class BlurRun {
         return;
       }
       const busy = performance.now() - start;
-      this.#window.busy += busy;
-      this.#count();
+      this.#stats.busy += busy;
+      this.#reportStats();
       await new Promise((resolve) => setTimeout(resolve, Math.max(1000 / frameRate - busy, 0)));
     }
   }
 
-  #count(): void {
+  #reportStats(): void {
     const now = performance.now();
-    this.#window.start ||= now;
-    const { start, busy } = this.#window;
-    const frames = ++this.#window.frames;
+    this.#stats.start ||= now;
+    const { start, busy } = this.#stats;
+    const frames = ++this.#stats.frames;
     if (now - start < 1000) return;
-    this.#options.tell({
+    this.#options.onStats({
       fps: Math.round((frames * 1000) / (now - start)),
       avgInferenceMs: Math.round(busy / frames),
     });
-    this.#window = { start: now, frames: 0, busy: 0 };
+    this.#stats = { start: now, frames: 0, busy: 0 };
   }
 }

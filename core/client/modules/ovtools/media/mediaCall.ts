@@ -1,42 +1,45 @@
 /**
- * The connection of one private call: it turns the signals of the other client into descriptions and candidates, reports
- * its own through hooks, and recovers when the line breaks. It never talks to the server, and ends with `hangUp`.
+ * The connection of one private call: it applies the descriptions and candidates of the other client, reports its own
+ * through hooks, and reconnects when the connection is lost. It never talks to the server, and ends with `hangUp`.
  */
 import { CallMedia, type MediaRequest } from "./callMedia.ts";
 import { noConnection } from "./callStates.ts";
 import { candidateLine, logFailedPairs, logSelectedPair } from "./iceLog.ts";
 
 interface CallHooks {
-  /** Descriptions and candidates are JSON texts. */
+  /** Descriptions and candidates are sent as JSON. */
   sendOffer(sdp: string): void;
   sendAnswer(sdp: string): void;
   sendCandidate(candidate: string): void;
-  /** The two hear each other, for the first time in this call. */
+  /** Called once, when the call is connected for the first time. */
   showMedia(): void;
-  /** The line broke, and is being restored. */
+  /** Called when the connection is lost. Reconnecting has started. */
   onDisconnected(): void;
   onRestoreConnect(): void;
-  /** The call has failed, and everything of it is closed. */
+  /** Called when the call has failed and everything is closed. */
   onError(reason: string): void;
 }
 
 interface MediaCallOptions extends MediaRequest {
-  /** Plays the partner. */
+  /** Plays the partner's sound and video. */
   callee: HTMLMediaElement;
   iceServers: RTCIceServer[];
-  /** "relay": only over the server. */
+  /** "relay" allows only connections through the relay server. */
   policy: RTCIceTransportPolicy;
   hooks: CallHooks;
 }
 
-/** Milliseconds. */
-const timing = { connection: 30_000, recall: 2000, stuck: 3000 };
+/**
+ * In milliseconds: when an unconnected call ends, how often the connection is retried, and when an ICE check counts as
+ * stuck.
+ */
+const timingMs = { connect: 30_000, retry: 2000, stuck: 3000 };
 
-/** No real description is nearly as long: one of some megabytes would stop the window for minutes. */
-const longestDescription = 100_000;
+/** Far more than any real description. Parsing one of several megabytes would block the window for minutes. */
+const maxDescriptionLength = 100_000;
 
 function readDescription(sdp: string): RTCSessionDescriptionInit {
-  if (sdp.length > longestDescription) throw new Error("the description is too long");
+  if (sdp.length > maxDescriptionLength) throw new Error("the description is too long");
   return JSON.parse(sdp);
 }
 
@@ -44,53 +47,53 @@ const isUp = (state: RTCIceConnectionState) => state === "connected" || state ==
 
 export class MediaCall {
   readonly media: CallMedia;
-  /** What the partner sends. */
+  /** The tracks that the partner sends. */
   readonly remote = new MediaStream();
   readonly #options: MediaCallOptions;
   #connection: RTCPeerConnection | undefined;
   /** The caller's side makes the offers. */
   #isCaller = false;
   #isOver = false;
-  #isShown = false;
+  #wasConnected = false;
   #isLost = false;
-  /** Since when the two look for a way to each other; 0 while they don't. */
+  /** When the ICE check began (`performance.now()`), or 0 while none is running. */
   #checkingSince = 0;
-  #earlyCandidates: RTCIceCandidateInit[] = [];
-  #deadline: ReturnType<typeof setTimeout> | undefined;
-  #recall: ReturnType<typeof setTimeout> | undefined;
-  /** Descriptions are applied one after the other. */
-  #turn: Promise<void> = Promise.resolve();
+  #pendingCandidates: RTCIceCandidateInit[] = [];
+  #timeout: ReturnType<typeof setTimeout> | undefined;
+  #restartTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Signals are handled one at a time. */
+  #queue: Promise<void> = Promise.resolve();
 
   constructor(options: MediaCallOptions) {
     this.#options = options;
-    this.media = new CallMedia(options, (kind) => this.#lineOf(kind)?.sender);
-    // The other client may also never send a signal.
-    this.#expectLine();
+    this.media = new CallMedia(options, (kind) => this.#transceiverOf(kind)?.sender);
+    // The other client may never send a signal.
+    this.#startTimeout();
   }
 
-  /** The called one is ready for the offer. */
+  /** Called when the other client is ready for the offer. */
   recvReady(): void {
     console.log("RECEIVE READY");
     if (this.#isCaller) return;
     this.#isCaller = true;
-    this.#next(async () => {
+    this.#enqueue(async () => {
       const connection = await this.#start();
       if (connection) await this.#offer(connection);
-      this.#recallIn(timing.recall);
+      this.#scheduleRestart(timingMs.retry);
     });
   }
 
   recvOffer(sdp: string): void {
     console.log("RECEIVE OFFER");
-    this.#next(async () => {
+    this.#enqueue(async () => {
       const connection = await this.#start();
-      // Both have offered: that of the caller holds.
+      // Both sides have sent an offer. The caller's is the valid one.
       if (!connection || (this.#isCaller && connection.signalingState === "have-local-offer")) return;
       try {
         await connection.setRemoteDescription(readDescription(sdp));
-        await this.#feedCandidates(connection);
-        // Without a microphone, too: one may be plugged in later.
-        const voice = this.#lineOf("audio");
+        await this.#addPendingCandidates(connection);
+        // Also without a microphone: one may be plugged in later.
+        const voice = this.#transceiverOf("audio");
         if (voice) voice.direction = "sendrecv";
         await connection.setLocalDescription(await connection.createAnswer());
         this.#options.hooks.sendAnswer(JSON.stringify(connection.localDescription));
@@ -102,14 +105,14 @@ export class MediaCall {
 
   recvAnswer(sdp: string): void {
     console.log("RECEIVE ANSWER");
-    this.#next(async () => {
+    this.#enqueue(async () => {
       const connection = this.#connection;
       if (!connection) return this.hangUp('error in "RECEIVE ANSWER"');
       try {
         await connection.setRemoteDescription(readDescription(sdp));
-        // From here on there should be a way.
+        // Both sides now know each other's description, so the check counts as running from here on.
         if (!isUp(connection.iceConnectionState)) this.#checkingSince ||= performance.now();
-        await this.#feedCandidates(connection);
+        await this.#addPendingCandidates(connection);
       } catch (failure) {
         console.warn(`The answer can't be applied: ${failure}`);
       }
@@ -118,10 +121,10 @@ export class MediaCall {
 
   recvCandidate(text: string): void {
     console.log("RECEIVE CANDIDATE");
-    this.#next(async () => {
+    this.#enqueue(async () => {
       const candidate: RTCIceCandidateInit = JSON.parse(text);
       if (this.#connection?.remoteDescription) await this.#addCandidate(this.#connection, candidate);
-      else this.#earlyCandidates.push(candidate);
+      else this.#pendingCandidates.push(candidate);
     });
   }
 
@@ -133,13 +136,13 @@ export class MediaCall {
     return this.media.chooseSpeaker(this.#options.callee, id);
   }
 
-  /** Closes everything, once. With a reason the call has failed. */
+  /** Closes everything. Idempotent. With a reason, the call counts as failed. */
   hangUp(reason?: string): void {
     if (this.#isOver) return;
     this.#isOver = true;
     console.log("Hang Up Call");
-    clearTimeout(this.#deadline);
-    clearTimeout(this.#recall);
+    clearTimeout(this.#timeout);
+    clearTimeout(this.#restartTimer);
     this.media.close();
     for (const track of this.remote.getTracks()) track.stop();
     const { callee, hooks } = this.#options;
@@ -149,30 +152,34 @@ export class MediaCall {
     if (reason) hooks.onError(reason);
   }
 
-  /** Nobody hears the user meanwhile, who may have gone: his microphone is not to stay open for ever. */
-  #expectLine(): void {
-    this.#deadline = setTimeout(() => this.hangUp(noConnection), timing.connection);
+  /**
+   * Ends the call unless it is connected in time. The partner can't hear the user meanwhile, and the user may have
+   * walked away: the microphone must not stay open.
+   */
+  #startTimeout(): void {
+    this.#timeout = setTimeout(() => this.hangUp(noConnection), timingMs.connect);
   }
 
-  #next(work: () => Promise<void>): void {
-    this.#turn = this.#turn
+  #enqueue(work: () => Promise<void>): void {
+    this.#queue = this.#queue
       .then(() => (this.#isOver ? undefined : work()))
       .catch((failure) => console.error(`A signal of the call failed: ${failure}`));
   }
 
-  #lineOf(kind: "audio" | "video"): RTCRtpTransceiver | undefined {
-    const lines = this.#connection?.getTransceivers() ?? [];
-    return lines.find(({ sender, receiver }) => (sender.track ?? receiver.track).kind === kind);
+  #transceiverOf(kind: "audio" | "video"): RTCRtpTransceiver | undefined {
+    const transceivers = this.#connection?.getTransceivers() ?? [];
+    return transceivers.find(({ sender, receiver }) => (sender.track ?? receiver.track).kind === kind);
   }
 
-  /** The connection with everything that this side sends; there is one for the whole call. */
+  /** Returns the call's only connection, with all tracks that this side sends. */
   async #start(): Promise<RTCPeerConnection | undefined> {
     await this.media.open();
     if (this.#isOver) return undefined;
     const { iceServers, policy } = this.#options;
-    // Without a pool of candidates: one that is still being filled when the call takes it, as on a busy computer, gives none.
+    // Without `iceCandidatePoolSize`: a pool that is still being filled when the call needs it, as on a busy computer,
+    // yields no candidates.
     const config: RTCConfiguration = { iceTransportPolicy: policy, iceServers };
-    // The log is no place for the credential.
+    // Logged without the credentials of the servers.
     console.log(
       `Start call config: ${JSON.stringify({ ...config, iceServers: iceServers.map(({ urls }) => ({ urls })) })}`,
     );
@@ -210,38 +217,38 @@ export class MediaCall {
     connection.addEventListener("connectionstatechange", () =>
       console.log(`Peer connection state: ${connection.connectionState}`),
     );
-    connection.addEventListener("iceconnectionstatechange", () => this.#changed(connection));
+    connection.addEventListener("iceconnectionstatechange", () => this.#onIceStateChange(connection));
     return connection;
   }
 
-  #changed(connection: RTCPeerConnection): void {
+  #onIceStateChange(connection: RTCPeerConnection): void {
     const state = connection.iceConnectionState;
     console.log(`ICE connection state change: ${state}`);
     if (this.#isOver) return;
     if (state === "checking") this.#checkingSince ||= performance.now();
     else if (state !== "disconnected") this.#checkingSince = 0;
     if (isUp(state)) {
-      this.#up(connection);
+      this.#onConnected(connection);
     } else if (state === "disconnected" || state === "failed") {
       if (state === "failed") void logFailedPairs(connection);
-      if (!this.#isLost && this.#isShown) {
+      if (!this.#isLost && this.#wasConnected) {
         this.#options.hooks.onDisconnected();
-        this.#expectLine();
+        this.#startTimeout();
       }
       this.#isLost = true;
-      this.#recallIn(0);
+      this.#scheduleRestart(0);
     }
   }
 
-  #up(connection: RTCPeerConnection): void {
+  #onConnected(connection: RTCPeerConnection): void {
     const { callee, hooks } = this.#options;
-    clearTimeout(this.#deadline);
-    clearTimeout(this.#recall);
+    clearTimeout(this.#timeout);
+    clearTimeout(this.#restartTimer);
     void logSelectedPair(connection);
-    if (this.#isLost && this.#isShown) hooks.onRestoreConnect();
+    if (this.#isLost && this.#wasConnected) hooks.onRestoreConnect();
     this.#isLost = false;
-    if (this.#isShown) return;
-    this.#isShown = true;
+    if (this.#wasConnected) return;
+    this.#wasConnected = true;
     callee.srcObject = this.remote;
     callee.play().catch((failure: Error) => {
       if (failure.name !== "AbortError") console.error(`[mediaCall] play error: ${failure.message}`);
@@ -250,16 +257,16 @@ export class MediaCall {
     console.log(`AssignStream iceConnectionState: ${connection.iceConnectionState}`);
     hooks.showMedia();
     this.media.startBlur();
-    const camera = this.#options.useVideo ? this.#lineOf("video")?.sender : undefined;
-    // On a slow line the film gets a little coarser and a little jerkier, instead of one of the two alone.
+    const camera = this.#options.useVideo ? this.#transceiverOf("video")?.sender : undefined;
+    // With little bandwidth, reduces both resolution and frame rate a little, instead of one of them a lot.
     camera?.setParameters({ ...camera.getParameters(), degradationPreference: "balanced" }).catch(() => {});
   }
 
   async #offer(connection: RTCPeerConnection, iceRestart = false): Promise<void> {
     try {
       // The partner may have a camera where this side has none, and a microphone may be plugged in later.
-      if (!this.#lineOf("audio")) connection.addTransceiver("audio");
-      if (!this.#lineOf("video")) connection.addTransceiver("video", { direction: "recvonly" });
+      if (!this.#transceiverOf("audio")) connection.addTransceiver("audio");
+      if (!this.#transceiverOf("video")) connection.addTransceiver("video", { direction: "recvonly" });
       await connection.setLocalDescription(await connection.createOffer({ iceRestart }));
       this.#options.hooks.sendOffer(JSON.stringify(connection.localDescription));
     } catch (failure) {
@@ -267,13 +274,13 @@ export class MediaCall {
     }
   }
 
-  #recallIn(delay: number): void {
-    clearTimeout(this.#recall);
-    this.#recall = setTimeout(() => this.#next(() => this.#callAgain()), delay);
+  #scheduleRestart(delay: number): void {
+    clearTimeout(this.#restartTimer);
+    this.#restartTimer = setTimeout(() => this.#enqueue(() => this.#restartIce()), delay);
   }
 
-  /** Offers a new way for as long as the line is not up. The called one does so only when everything has failed. */
-  async #callAgain(): Promise<void> {
+  /** Restarts ICE until the connection is up. The called side only does so after ICE has failed. */
+  async #restartIce(): Promise<void> {
     const connection = this.#connection;
     const state = connection?.iceConnectionState ?? "closed";
     if (!connection || isUp(state) || state === "closed") return;
@@ -282,7 +289,7 @@ export class MediaCall {
       return this.#offer(connection, true);
     }
     if (!this.#isCaller) return;
-    const isStuck = this.#checkingSince > 0 && performance.now() - this.#checkingSince >= timing.stuck;
+    const isStuck = this.#checkingSince > 0 && performance.now() - this.#checkingSince >= timingMs.stuck;
     if (isStuck || state === "disconnected") {
       console.log(`Recall on stuck IceConnectionState:${state}`);
       this.#checkingSince = performance.now();
@@ -290,13 +297,13 @@ export class MediaCall {
     } else {
       console.log("Start recall");
     }
-    this.#recallIn(timing.recall);
+    this.#scheduleRestart(timingMs.retry);
   }
 
-  /** The candidates that came before the description; those of an earlier one lead nowhere. */
-  async #feedCandidates(connection: RTCPeerConnection): Promise<void> {
-    const waiting = this.#earlyCandidates;
-    this.#earlyCandidates = [];
+  /** Adds the candidates that arrived before the description, except those that belong to an earlier one. */
+  async #addPendingCandidates(connection: RTCPeerConnection): Promise<void> {
+    const waiting = this.#pendingCandidates;
+    this.#pendingCandidates = [];
     const [, expected] = /a=ice-ufrag:(\S+)/.exec(connection.remoteDescription?.sdp ?? "") ?? [];
     for (const candidate of waiting) {
       const own = / ufrag (\S+)/.exec(candidate.candidate ?? "")?.[1] ?? candidate.usernameFragment;

@@ -1,23 +1,26 @@
 import { CMD } from "../../cmd/cmd.ts";
 import { askHost } from "../other/askHost.ts";
 
-/** Milliseconds of sound or picture that are written at once: no more is lost when the client ends suddenly. */
-const pieceLength = 3000;
+/** Milliseconds of recording that are written at once, and so the most that a crash can lose. */
+const chunkMs = 3000;
 
 interface Recording {
-  /** The file, in the folder of recordings. */
+  /** The file name in the folder of recordings. */
   name: string;
   kind: "audio" | "video";
   folder: string;
-  /** Called once when the file can't be written. */
+  /** Called once if the file can't be written. */
   failed(reason: string): void;
 }
 
-/** Starts a recorder whose pieces the host writes to a file, in their order. Answers how to stop it. */
+/**
+ * Starts the recorder. The host writes its chunks to a file, in order. Returns a function that stops the recorder and
+ * resolves when the file is complete.
+ */
 export function recordToFile(recorder: MediaRecorder, { name, kind, folder, failed }: Recording): () => Promise<void> {
   let isBroken = false;
   let written: Promise<void> = Promise.resolve();
-  const next = (write: () => Promise<void>): Promise<void> => {
+  const enqueue = (write: () => Promise<void>): Promise<void> => {
     written = written.then(write).catch((failure: Error) => {
       if (!isBroken) failed(failure.message);
       isBroken = true;
@@ -26,16 +29,16 @@ export function recordToFile(recorder: MediaRecorder, { name, kind, folder, fail
   };
   recorder.addEventListener("dataavailable", ({ data }) => {
     if (!data.size) return;
-    void next(async () => {
+    void enqueue(async () => {
       if (!isBroken) await askHost(CMD.ce_chunk_media, new Uint8Array(await data.arrayBuffer()), name, kind, folder);
     });
   });
   const { promise: finished, resolve } = Promise.withResolvers<void>();
-  // It also ends by itself, with the last track that it records.
-  recorder.addEventListener("stop", () => resolve(next(() => askHost(CMD.ce_finish_media, name))));
-  // The file begins with the recording: its length is counted from there.
-  void next(() => askHost(CMD.ce_chunk_media, new Uint8Array(), name, kind, folder));
-  recorder.start(pieceLength);
+  // The recorder also stops by itself when its last track ends.
+  recorder.addEventListener("stop", () => resolve(enqueue(() => askHost(CMD.ce_finish_media, name))));
+  // Creates the file right away, because the host counts the length of the recording from then on.
+  void enqueue(() => askHost(CMD.ce_chunk_media, new Uint8Array(), name, kind, folder));
+  recorder.start(chunkMs);
   return () => {
     if (recorder.state !== "inactive") recorder.stop();
     return finished;
@@ -46,17 +49,19 @@ export function stopTracks(stream: MediaStream | undefined): void {
   for (const track of stream?.getTracks() ?? []) track.stop();
 }
 
-/** The first of these formats that the browser can record. */
+/** Returns the first format that the browser can record. */
 export function firstSupportedFormat(...formats: string[]): string | undefined {
   return formats.find((format) => MediaRecorder.isTypeSupported(format));
 }
 
-/** The key ends the full screen of a picture. A menu of devices closes before; without either, it hides the window. */
+/**
+ * Lets Escape end a full-screen video, where it would hide the window otherwise. An open device menu is closed first.
+ */
 export function exitFullscreenOnEscape(isFull: () => boolean, leave: () => void, signal: AbortSignal): void {
-  const hear = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "Escape" || !isFull() || document.querySelector("[opened]")) return;
     event.stopImmediatePropagation();
     leave();
   };
-  addEventListener("keydown", hear, { signal, capture: true });
+  addEventListener("keydown", onKeyDown, { signal, capture: true });
 }

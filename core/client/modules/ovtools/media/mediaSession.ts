@@ -1,6 +1,6 @@
 /**
- * The one lock on the user's microphone and camera: a call, a conference or a webinar at a time. A unit takes it before its
- * first command, keeps the token, and asks after each wait whether that still counts.
+ * The lock on the user's microphone and camera: only one call, conference or webinar can use them at a time. A unit
+ * acquires it before its first command, keeps the token, and after each `await` checks that the token is still valid.
  */
 
 const KIND = {
@@ -11,12 +11,12 @@ const KIND = {
 } as const;
 export type MediaKind = (typeof KIND)[keyof typeof KIND];
 
-/** Taken; the media run. */
+/** Pending: the lock is taken, but the call isn't connected yet. */
 const PHASE = { PENDING: "pending", ACTIVE: "active" } as const;
 
 export interface MediaHolder {
   readonly kind: MediaKind;
-  /** The partner of a call, the number of a conference. */
+  /** The UIN of a call's partner, or the UID of a conference. */
   readonly id: string;
   readonly phase: (typeof PHASE)[keyof typeof PHASE];
 }
@@ -27,16 +27,19 @@ export class OvMediaSession {
   readonly PHASE = PHASE;
   #holder: MediaHolder | undefined;
   #token = 0;
-  #listeners: readonly { hear: Listener }[] = [];
+  #listeners: readonly { notify: Listener }[] = [];
 
-  /** A token, or 0 while anything else runs. */
+  /** Returns a token, or 0 if the lock is taken. */
   acquire(kind: MediaKind, id: string | number): number {
-    return this.#holder ? 0 : this.#take(kind, String(id));
+    return this.#holder ? 0 : this.#lock(kind, String(id));
   }
 
-  /** For whoever begins anew, such as a conference that joins again: what still waits for the old token is void. */
+  /**
+   * Returns a new token for the same holder, for example when a conference rejoins. The old one becomes invalid, and
+   * with it everything that still waits for a response.
+   */
   renew(token: number): number {
-    return this.#holder && this.isCurrent(token) ? this.#take(this.#holder.kind, this.#holder.id) : 0;
+    return this.#holder && this.isCurrent(token) ? this.#lock(this.#holder.kind, this.#holder.id) : 0;
   }
 
   activate(token: number): boolean {
@@ -59,21 +62,21 @@ export class OvMediaSession {
     return this.#holder;
   }
 
-  /** Something other than this runs. */
+  /** Whether something other than this call or conference has the lock. */
   isBusyFor(kind: MediaKind, id: string | number): boolean {
     return this.#holder !== undefined && !(this.#holder.kind === kind && this.#holder.id === String(id));
   }
 
-  /** Answers how to stop listening. */
-  onChange(hear: Listener): () => void {
-    const listener = { hear };
+  /** Returns a function that removes the listener. */
+  onChange(notify: Listener): () => void {
+    const listener = { notify };
     this.#listeners = [...this.#listeners, listener];
     return () => {
       this.#listeners = this.#listeners.filter((other) => other !== listener);
     };
   }
 
-  #take(kind: MediaKind, id: string): number {
+  #lock(kind: MediaKind, id: string): number {
     const token = ++this.#token;
     this.#change({ kind, id, phase: PHASE.PENDING });
     return token;
@@ -82,9 +85,9 @@ export class OvMediaSession {
   #change(next: MediaHolder | undefined): void {
     const before = this.#holder;
     this.#holder = next;
-    for (const { hear } of this.#listeners) {
+    for (const { notify } of this.#listeners) {
       try {
-        hear(next, before);
+        notify(next, before);
       } catch (failure) {
         console.error(`[ovMediaSession] onChange handler failed: ${(failure as Error).stack}`);
       }

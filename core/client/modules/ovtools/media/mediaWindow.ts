@@ -1,6 +1,6 @@
 /**
- * A window inside the page for live pictures: a body for them, and a bar with their controls, by which it is moved. It opens
- * again where the user left it.
+ * A window inside the page for live video. It has a body for the video and a bar with the controls, by which it is
+ * dragged. It opens again where the user left it.
  */
 import { recheckReadState } from "../../../source/service/userAttention.ts";
 import { raiseAboveWindows } from "../../../source/ui/topLayer.ts";
@@ -8,7 +8,7 @@ import { ovComponents } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { exitFullscreenOnEscape } from "./mediaHelpers.ts";
 
-/** Moved and resized by the user; only the bar; the whole page. */
+/** Floating: moved and resized by the user. Collapsed: only the bar is visible. Full: covers the page. */
 export type WindowMode = "float" | "collapsed" | "full";
 
 interface Rectangle {
@@ -19,16 +19,16 @@ interface Rectangle {
 }
 
 interface MediaWindowOptions {
-  /** Where its place is kept. */
+  /** The key under which position and size are stored. */
   storageKey: string;
   minWidth?: number;
   minHeight?: number;
   onModeChange?(mode: WindowMode, before?: WindowMode): void;
 }
 
-const usualSize = { width: 480, height: 360 };
+const defaultSize = { width: 480, height: 360 };
 const margin = 16;
-/** Who talks writes, too: the input of the conversation below stays free. */
+/** The window first opens above the input of the conversation, because people also write during a call. */
 const inputHeight = 58;
 const directions = ["n", "s", "e", "w", "ne", "nw", "se", "sw"] as const;
 type Direction = (typeof directions)[number] | "";
@@ -42,10 +42,10 @@ export class MediaWindow {
   readonly #dragging;
   #minWidth: number;
   #mode: WindowMode = "float";
-  /** Where full screen leads back to. */
-  #last: WindowMode = "float";
-  /** As the user has chosen it; in a small page less of it is shown. */
-  #place: Rectangle;
+  /** The mode to return to from full screen. */
+  #modeBeforeFull: WindowMode = "float";
+  /** Position and size as chosen by the user. In a small page the window is drawn smaller. */
+  #bounds: Rectangle;
   #resizing: AbortController | undefined;
 
   constructor(options: MediaWindowOptions) {
@@ -55,8 +55,8 @@ export class MediaWindow {
     this.body.className = "ov-media-body";
     this.footer.className = "ov-media-footer";
     this.#element.append(this.body, this.footer, ...directions.map((direction) => this.#handle(direction)));
-    const { place, isCollapsed } = this.#stored();
-    this.#place = place;
+    const { bounds, isCollapsed } = this.#stored();
+    this.#bounds = bounds;
     this.#mode = isCollapsed ? "collapsed" : "float";
     this.#dragging = ovService.makeDraggable({
       host: this.#element,
@@ -65,7 +65,7 @@ export class MediaWindow {
       canStart: () => this.#mode !== "full" && !this.footer.popover,
       onDrop: () => {
         const { left, top, bottom } = this.#element.getBoundingClientRect();
-        this.#place = { ...this.#place, left, top: this.#mode === "collapsed" ? bottom - this.#place.height : top };
+        this.#bounds = { ...this.#bounds, left, top: this.#mode === "collapsed" ? bottom - this.#bounds.height : top };
         this.#save();
       },
     });
@@ -98,7 +98,7 @@ export class MediaWindow {
     if (mode === before || !this.#element.isConnected) return;
     this.#resizing?.abort();
     this.#dragging.cancel();
-    if (mode === "full") this.#last = before;
+    if (mode === "full") this.#modeBeforeFull = before;
     this.#mode = mode;
     this.#show();
     if (mode !== "full") this.#save();
@@ -107,7 +107,7 @@ export class MediaWindow {
   }
 
   maximize(isFull: boolean): void {
-    this.setMode(isFull ? "full" : this.#last);
+    this.setMode(isFull ? "full" : this.#modeBeforeFull);
   }
 
   setMinWidth(width: number): void {
@@ -127,27 +127,27 @@ export class MediaWindow {
     const { style, dataset } = this.#element;
     dataset.mode = this.#mode;
     if (this.#mode === "float") {
-      this.#apply(this.#fit(this.#place));
+      this.#apply(this.#fit(this.#bounds));
       return;
     }
     for (const side of ["left", "top", "width", "height"] as const) style[side] = "";
     if (this.#mode === "full") return;
-    const { left, top, height } = this.#place;
+    const { left, top, height } = this.#bounds;
     this.#dragging.place(left, top + height - this.#element.offsetHeight);
   }
 
-  #apply(place: Rectangle): void {
-    for (const [side, length] of Object.entries(place)) this.#element.style.setProperty(side, `${length}px`);
+  #apply(bounds: Rectangle): void {
+    for (const [side, length] of Object.entries(bounds)) this.#element.style.setProperty(side, `${length}px`);
   }
 
-  /** The part of a place that the page has room for; the edges that aren't pulled stay where they are. */
-  #fit({ left, top, width, height }: Rectangle, pulled: Direction = ""): Rectangle {
-    const fitted = (start: number, length: number, least: number, room: number, back: string, forth: string) => {
+  /** Fits a rectangle into the page. Edges that aren't being dragged stay where they are. */
+  #fit({ left, top, width, height }: Rectangle, edge: Direction = ""): Rectangle {
+    const fitted = (start: number, length: number, min: number, room: number, back: string, forth: string) => {
       const end = start + length;
-      const free = pulled.includes(forth) ? room - start : pulled.includes(back) ? end : room;
-      const smallest = Math.min(least, room);
+      const free = edge.includes(forth) ? room - start : edge.includes(back) ? end : room;
+      const smallest = Math.min(min, room);
       const size = Math.max(smallest, Math.min(length, Math.max(smallest, free)));
-      const from = pulled.includes(back) ? end - size : start;
+      const from = edge.includes(back) ? end - size : start;
       return [Math.max(0, Math.min(from, room - size)), size] as const;
     };
     const [x, wide] = fitted(left, width, this.#minWidth, innerWidth, "w", "e");
@@ -165,12 +165,12 @@ export class MediaWindow {
 
   #resize(press: PointerEvent, handle: HTMLElement, direction: Direction): void {
     press.preventDefault();
-    // The pictures below would take the pointer.
+    // Without the capture, the video below the pointer would get its events.
     handle.setPointerCapture(press.pointerId);
     const { left, top, width, height } = this.#element.getBoundingClientRect();
     this.#resizing = new AbortController();
     const { signal } = this.#resizing;
-    const pull = (move: PointerEvent) => {
+    const onMove = (move: PointerEvent) => {
       const [x, y] = [move.clientX - press.clientX, move.clientY - press.clientY];
       const next = { left, top, width, height };
       if (direction.includes("e")) next.width += x;
@@ -182,28 +182,28 @@ export class MediaWindow {
     const drop = () => {
       this.#resizing?.abort();
       const { x, y, width, height } = this.#element.getBoundingClientRect();
-      this.#place = { left: x, top: y, width, height };
+      this.#bounds = { left: x, top: y, width, height };
       this.#save();
     };
-    handle.addEventListener("pointermove", pull, { signal });
+    handle.addEventListener("pointermove", onMove, { signal });
     handle.addEventListener("pointerup", drop, { signal });
     handle.addEventListener("pointercancel", drop, { signal });
   }
 
-  #stored(): { place: Rectangle; isCollapsed: boolean } {
+  #stored(): { bounds: Rectangle; isCollapsed: boolean } {
     const { left, top, width, height, collapsed } = Object(ovService.storage.get(this.#options.storageKey));
-    const isPlace = [left, top, width, height].every(Number.isFinite);
+    const hasBounds = [left, top, width, height].every(Number.isFinite);
     const corner = {
-      left: Math.max(0, innerWidth - usualSize.width - margin),
-      top: Math.max(0, innerHeight - usualSize.height - inputHeight - margin),
+      left: Math.max(0, innerWidth - defaultSize.width - margin),
+      top: Math.max(0, innerHeight - defaultSize.height - inputHeight - margin),
     };
     return {
-      place: isPlace ? { left, top, width, height } : { ...corner, ...usualSize },
-      isCollapsed: isPlace && collapsed === true,
+      bounds: hasBounds ? { left, top, width, height } : { ...corner, ...defaultSize },
+      isCollapsed: hasBounds && collapsed === true,
     };
   }
 
   #save(): void {
-    ovService.storage.put(this.#options.storageKey, { ...this.#place, collapsed: this.#mode === "collapsed" });
+    ovService.storage.put(this.#options.storageKey, { ...this.#bounds, collapsed: this.#mode === "collapsed" });
   }
 }

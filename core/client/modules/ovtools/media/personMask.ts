@@ -1,13 +1,13 @@
-/** Of everybody in a camera picture, one person: who sits before the camera. */
+/** Reduces the mask of all people in a camera frame to one person, the one in front of the camera. */
 
-/** Cells of the mask in each direction. */
+/** The mask is scaled to this many cells in each direction. */
 const grid = 192;
 const threshold = 128;
 
 const maskContext =
   globalThis.OffscreenCanvas && new OffscreenCanvas(grid, grid).getContext("2d", { willReadFrequently: true });
 
-/** The mask of the person at the centre of the picture, or next to it; nothing when nobody is there. */
+/** Returns the mask of the person closest to the centre of the frame, or undefined if there is none. */
 export function onePerson(mask: CanvasImageSource): OffscreenCanvas | undefined {
   if (!maskContext) return undefined;
   maskContext.clearRect(0, 0, grid, grid);
@@ -24,7 +24,7 @@ export function onePerson(mask: CanvasImageSource): OffscreenCanvas | undefined 
   return maskContext.canvas;
 }
 
-/** Of a square of cells those that belong together with the one nearest to its centre. */
+/** Returns the set cells that are connected to the one closest to the centre of the square. */
 export function connectedToCentre(cells: Uint8Array, width: number): Uint8Array | undefined {
   const middle = width / 2;
   let seed = -1;

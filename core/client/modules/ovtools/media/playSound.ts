@@ -1,25 +1,25 @@
-/** The client's sounds. Their files lie in the profile, where people can put others in their place. */
+/** The client's sounds. Their files lie in the profile, where users can replace them. */
 import type { ClientSettings } from "../../../source/service/clientSettings.ts";
 import { ovConst } from "../../../source/service/ovConst.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 
 interface SoundRow {
-  /** Of its element in the page. */
+  /** The ID of the audio element. */
   id: string;
   file: string;
-  /** The user's switch for it. */
+  /** The setting that switches the sound on. */
   setting: keyof ClientSettings;
-  /** Until it is stopped. */
+  /** Whether the sound repeats until it is stopped. */
   repeats?: boolean;
 }
 
 const sounds = {
-  /** The called one's client rings. */
+  /** The ringing that a caller hears. */
   Call: { id: "Sound_Ring", file: "mediaincomingcall.mp3", setting: "SoundsSndMediaCall", repeats: true },
-  /** Somebody calls. */
+  /** The ringtone of an incoming call. */
   Receive: { id: "Sound_Calling", file: "mediacall.mp3", setting: "SoundsSndMediaIncomingCall", repeats: true },
   Reject: { id: "Sound_End", file: "mediaendcall.mp3", setting: "SoundsSndMediaCallReject" },
-  /** As every end of a call, but with a switch of its own. */
+  /** Sounds like `End`, but has a setting of its own. */
   Busy: { id: "Sound_Reject", file: "mediabusy.mp3", setting: "SoundsSndMediaBusy" },
   End: { id: "Sound_Busy", file: "mediabusy.mp3", setting: "SoundsSndMediaEndCall" },
   Private: { id: "Sound_Private", file: "private.mp3", setting: "SoundsSndPrivate" },
@@ -42,28 +42,28 @@ declare module "../other/ovComponents.ts" {
   interface PageEvents {
     /** Plays a sound from its start, unless the user has switched it off. */
     playSound(sound: Sound): void;
-    /** Ends a sound that repeats; without a name, all. */
+    /** Stops a sound, or all sounds if none is given. */
     stopSound(sound?: Sound): void;
   }
 }
 
 export function ovPlaySound(root: RootScope): void {
   const elements = new Map<Sound, HTMLAudioElement>();
-  /** What was to be played when its file was still being looked for, and is still wanted. */
-  const wanted = new Set<Sound>();
+  /** Sounds that were requested while their file was loading, and haven't been stopped since. */
+  const pending = new Set<Sound>();
   let folder: Promise<string> | undefined;
 
   async function play(sound: Sound): Promise<void> {
     const { setting }: SoundRow = sounds[sound];
     if (Number(ovConst.ClientSettings.SoundsAllSoundsOff) || !Number(ovConst.ClientSettings[setting])) return;
-    wanted.add(sound);
+    pending.add(sound);
     try {
       const element = elements.get(sound) ?? (await load(sound));
-      if (!wanted.delete(sound)) return;
+      if (!pending.delete(sound)) return;
       element.currentTime = 0;
       await element.play();
     } catch (failure) {
-      // Sounds are missed by nobody who can't have them: a file that is gone, a computer without a loudspeaker.
+      // Only logged: a missing file or loudspeaker needs no error message.
       console.log(`No sound "${sound}": ${(failure as Error).message}`);
     }
   }
@@ -83,8 +83,8 @@ export function ovPlaySound(root: RootScope): void {
 
   root.$on("playSound", (_event, [sound]) => void play(sound));
   root.$on("stopSound", (_event, [only]) => {
-    if (only) wanted.delete(only);
-    else wanted.clear();
+    if (only) pending.delete(only);
+    else pending.clear();
     for (const [sound, element] of elements) {
       if (only && sound !== only) continue;
       element.pause();

@@ -1,4 +1,4 @@
-/** Several streams as one: their sound together, their pictures side by side. */
+/** Combines several streams into one: mixes their sound, and shows their video side by side. */
 
 const size = { width: 640, height: 480 };
 const frameRate = 19;
@@ -19,11 +19,11 @@ export class StreamMixer {
     if (hasPictures) this.#paint();
   }
 
-  /** To be called again when a stream has got another microphone. */
+  /** Call this again when the microphone of a stream has changed. */
   connect(): void {
     for (const source of this.#sources) source.disconnect();
-    const heard = this.#streams.filter((stream) => stream.getAudioTracks().length);
-    this.#sources = heard.map((stream) => {
+    const withSound = this.#streams.filter((stream) => stream.getAudioTracks().length);
+    this.#sources = withSound.map((stream) => {
       const source = this.#context.createMediaStreamSource(new MediaStream(stream.getAudioTracks()));
       source.connect(this.#sound);
       return source;
@@ -45,7 +45,7 @@ export class StreamMixer {
       void video.play().catch(() => {}); // one without pictures has nothing to play
       return video;
     });
-    // By a timer: a hidden window draws no frames.
+    // Drawn by a timer, because a hidden window gets no animation frames.
     this.#painting = setInterval(() => {
       const seen = this.#videos.filter(({ videoWidth }) => videoWidth);
       const columns = Math.ceil(Math.sqrt(seen.length));

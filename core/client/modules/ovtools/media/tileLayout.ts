@@ -1,20 +1,20 @@
-/** Pixels between tiles, and around them. */
+/** Pixels between and around the tiles. */
 export const gap = 8;
-const smallestTile = 120;
-const strip = { least: 72, most: 135 };
+const minTileWidth = 120;
+const stripHeight = { min: 72, max: 135 };
 
 interface TilePlaces {
   columns: number;
-  /** Pixels of a column, of the first row, and of the others. */
+  /** In pixels: the width of a column, the height of the first row, and the height of all others. */
   width: number;
   first: number;
   height: number;
 }
 
-/** Places tiles of 4:3 as large as they get. The room is that between the edges. */
+/** Arranges tiles of 4:3 as large as they fit. `width` and `height` don't include the outer gaps. */
 export function fitTiles(count: number, width: number, height: number, hasSpotlight: boolean): TilePlaces {
   if (hasSpotlight && count > 1) {
-    const row = Math.max(strip.least, Math.min(strip.most, Math.floor(height / 5)));
+    const row = Math.max(stripHeight.min, Math.min(stripHeight.max, Math.floor(height / 5)));
     const large = Math.min(width, Math.floor((4 * (height - row - gap)) / 3));
     const columns = Math.max(1, Math.ceil((large + gap) / (Math.floor((4 * row) / 3) + gap)));
     const column = Math.floor((large - gap * (columns - 1)) / columns);
@@ -28,8 +28,8 @@ export function fitTiles(count: number, width: number, height: number, hasSpotli
     const tile = Math.min(wide, Math.floor((4 * high) / 3));
     if (tile > best.width) best = { columns, width: tile };
   }
-  if (best.width < smallestTile) {
-    best = { columns: Math.max(1, Math.floor((width + gap) / (smallestTile + gap))), width: smallestTile };
+  if (best.width < minTileWidth) {
+    best = { columns: Math.max(1, Math.floor((width + gap) / (minTileWidth + gap))), width: minTileWidth };
   }
   const row = Math.floor((3 * best.width) / 4);
   return { ...best, first: row, height: row };

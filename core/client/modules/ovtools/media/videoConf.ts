@@ -1,6 +1,6 @@
 /**
- * A conference with pictures. Everybody sends a small one all the time, and a large one only while somebody has him in the
- * spotlight.
+ * A conference with video. Each member always sends a small video, and a large one only while another member has them
+ * in the spotlight.
  */
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { type AudioConfOptions, OvAudioConf } from "./audioConf.ts";
@@ -11,30 +11,33 @@ import { type BlurStats, isTooSlow } from "./mediaBlur.ts";
 import { ovMediaSession } from "./mediaSession.ts";
 
 export interface VideoConfOptions extends AudioConfOptions {
-  /** A member's picture comes, until the signal is aborted. */
+  /** Called when a member's video arrives. The signal is aborted when it ends. */
   pictureCame(uin: number, track: MediaStreamTrack, isLarge: boolean, ended: AbortSignal): void;
-  /** The service knows what this side sends, for the first time or after the line broke. */
+  /** Called when the service knows what this side sends, also after each reconnect. */
   negotiated(): void;
-  /** The own picture has changed, begun or ended. */
+  /** Called when the user's own video has started, changed or ended. */
   cameraChanged(): void;
 }
 
-type Lines = { small: RTCRtpTransceiver; large: RTCRtpTransceiver };
+type Transceivers = { small: RTCRtpTransceiver; large: RTCRtpTransceiver };
 
 export class OvVideoConf extends OvAudioConf {
   readonly #options: VideoConfOptions;
   readonly #choices: CameraChoices = { isMuted: false, blur: undefined };
   readonly #small: CameraPicture;
   readonly #large: CameraPicture;
-  /** On which line a member sends his large picture, as he has told. One may still come when it is wanted no longer. */
+  /**
+   * The `mid` on which each member sends their large video, as they have announced it. It is kept when the user no
+   * longer wants the video, because the track may still arrive.
+   */
   readonly #largeMids = new Map<number, string>();
-  /** On which line his small one comes. */
+  /** The `mid` on which each member's small video arrives. */
   readonly #smallMids = new Map<number, string | undefined>();
-  #lines: Lines | undefined;
-  /** Stands on the lines until the service has answered. */
+  #transceivers: Transceivers | undefined;
+  /** Sent instead of the camera until the service has answered the first offer. */
   #black: MediaStreamTrack | undefined;
   #isPublishing = false;
-  #slowTimes = 0;
+  #slowMeasurements = 0;
 
   constructor(options: VideoConfOptions) {
     super(options, ovMediaSession.KIND.VIDEO_CONF);
@@ -42,13 +45,13 @@ export class OvVideoConf extends OvAudioConf {
     const choices = this.#choices;
     this.#small = new CameraPicture({
       ...{ width: 427, height: 240, choices },
-      lost: () => this.#cameraLost(),
-      hearsBlur: (stats) => this.#hearsBlur(stats),
+      lost: () => this.#onCameraLost(),
+      onBlurStats: (stats) => this.#onBlurStats(stats),
     });
     this.#large = new CameraPicture({ width: 1280, height: 720, choices, lost: () => this.unpublishLarge() });
   }
 
-  /** The own picture, as the others see it. */
+  /** The user's own video, as the other members see it. */
   get cameraStream(): MediaStream | undefined {
     return this.#small.stream;
   }
@@ -79,7 +82,7 @@ export class OvVideoConf extends OvAudioConf {
 
   async setBackgroundBlur(strength: number | undefined): Promise<void> {
     this.#choices.blur = strength;
-    this.#slowTimes = 0;
+    this.#slowMeasurements = 0;
     try {
       if (this.#isPublishing) await this.#large.refresh();
       if (await this.#small.refresh()) this.#options.cameraChanged();
@@ -89,13 +92,13 @@ export class OvVideoConf extends OvAudioConf {
     }
   }
 
-  /** Answers on which line the large picture is sent, once it is. */
+  /** Returns the `mid` on which the large video is sent, once it is. */
   async publishLarge(): Promise<string | undefined> {
-    const mid = this.#lines?.large.mid;
+    const mid = this.#transceivers?.large.mid;
     if (!mid || this.isCameraOff) return undefined;
     if (this.#isPublishing) return mid;
     this.#isPublishing = true;
-    this.#control("on", { mid });
+    this.#sendControl("on", { mid });
     try {
       if (await this.#large.open(this.#small.device)) return mid;
     } catch (failure) {
@@ -109,43 +112,43 @@ export class OvVideoConf extends OvAudioConf {
     if (!this.#isPublishing) return;
     this.#isPublishing = false;
     this.#large.close();
-    if (!this.over.aborted) this.#control("off");
+    if (!this.over.aborted) this.#sendControl("off");
   }
 
-  /** Asks the service for somebody's large picture, which comes on this line. */
+  /** Subscribes to a member's large video, which arrives on this `mid`. */
   sendBigSub(uin: number, mid: string): void {
     this.#largeMids.set(uin, mid);
-    this.#control("sub", { source_uin: uin, requester_uin: this.#self });
+    this.#sendControl("sub", { source_uin: uin, requester_uin: this.#self });
   }
 
   sendBigUnsub(uin: number): void {
-    this.#control("unsub", { source_uin: uin, requester_uin: this.#self });
+    this.#sendControl("unsub", { source_uin: uin, requester_uin: this.#self });
   }
 
   protected override prepare(connection: RTCPeerConnection): void {
     super.prepare(connection);
-    // After a break whoever wants the large picture asks again.
+    // After a reconnect, members who want the large video request it again.
     this.#isPublishing = false;
     this.#large.close();
     this.#black?.stop();
     this.#black = blackTrack();
-    const addLine = (track = this.#black) => {
-      const line = connection.addTransceiver(track?.clone() ?? "video", { direction: "sendonly" });
-      preferCodecs(line);
-      return line;
+    const addTransceiver = (track = this.#black) => {
+      const transceiver = connection.addTransceiver(track?.clone() ?? "video", { direction: "sendonly" });
+      preferCodecs(transceiver);
+      return transceiver;
     };
-    this.#lines = { small: addLine(), large: addLine() };
+    this.#transceivers = { small: addTransceiver(), large: addTransceiver() };
     if (this.#small.stream || this.#choices.isMuted) return;
     this.startCamera().catch((failure) => this.log(`camera unavailable: ${failure}`));
   }
 
-  protected override offered(): void {
+  protected override onOfferSent(): void {
     this.#declareSmall();
   }
 
-  protected override answered(): void {
-    if (!this.#black || !this.#lines) return;
-    const { small, large } = this.#lines;
+  protected override onAnswer(): void {
+    if (!this.#black || !this.#transceivers) return;
+    const { small, large } = this.#transceivers;
     this.#black.stop();
     this.#black = undefined;
     for (const { sender } of [small, large]) sender.track?.stop();
@@ -155,8 +158,9 @@ export class OvVideoConf extends OvAudioConf {
     });
   }
 
-  protected override videoCame(track: MediaStreamTrack, { owner, mid }: PictureSource, ended: AbortSignal): void {
-    // Whoever comes back may still get the large one that he wanted before, beside the small one.
+  protected override onVideoTrack(track: MediaStreamTrack, { owner, mid }: PictureSource, ended: AbortSignal): void {
+    // A user who has left and rejoined may still get the large video that they had in the spotlight. Its `mid` isn't
+    // known then, but it is the second video of that member.
     const isSecond = this.#smallMids.has(owner) && this.#smallMids.get(owner) !== mid;
     const isLarge = mid !== undefined && (isSecond || mid === this.#largeMids.get(owner));
     if (!isLarge) {
@@ -177,24 +181,24 @@ export class OvVideoConf extends OvAudioConf {
     return Number(ovConst.UserInfo.UIN);
   }
 
-  #control(op: string, more: object = {}): void {
-    this.say(MediaConfCmd.bigVideo, { op, source_uin: this.#self, ...more });
+  #sendControl(op: string, more: object = {}): void {
+    this.sendToService(MediaConfCmd.bigVideo, { op, source_uin: this.#self, ...more });
   }
 
   #declareSmall(): void {
-    const mid = this.#lines?.small.mid;
-    if (mid) this.#control("small", { mid });
+    const mid = this.#transceivers?.small.mid;
+    if (mid) this.#sendControl("small", { mid });
   }
 
-  #cameraLost(): void {
+  #onCameraLost(): void {
     this.#small.close();
     this.unpublishLarge();
     this.#options.cameraChanged();
   }
 
-  #hearsBlur(stats: BlurStats): void {
-    this.#slowTimes = isTooSlow(stats) ? this.#slowTimes + 1 : 0;
-    if (this.#slowTimes === 3) void this.setBackgroundBlur(undefined);
+  #onBlurStats(stats: BlurStats): void {
+    this.#slowMeasurements = isTooSlow(stats) ? this.#slowMeasurements + 1 : 0;
+    if (this.#slowMeasurements === 3) void this.setBackgroundBlur(undefined);
   }
 }
 
@@ -205,12 +209,12 @@ function blackTrack(): MediaStreamTrack | undefined {
   return canvas.captureStream(2).getVideoTracks()[0];
 }
 
-/** H.264 first, which most cards encode; else VP8. The service forwards no others. */
-function preferCodecs(line: RTCRtpTransceiver): void {
+/** Prefers H.264, which most graphics cards can encode, then VP8. The service forwards no other codecs. */
+function preferCodecs(transceiver: RTCRtpTransceiver): void {
   const codecs = RTCRtpSender.getCapabilities("video")?.codecs ?? [];
   const plain = codecs.filter(
     ({ mimeType, sdpFmtpLine = "" }) => /H264$/.test(mimeType) && /42e01f/i.test(sdpFmtpLine),
   );
   const wanted = [...plain, ...codecs.filter(({ mimeType }) => mimeType.endsWith("VP8"))];
-  if (wanted.length) line.setCodecPreferences(wanted);
+  if (wanted.length) transceiver.setCodecPreferences(wanted);
 }

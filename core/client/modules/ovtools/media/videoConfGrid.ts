@@ -1,4 +1,4 @@
-/** The tiles of a conference with pictures. One of them can stand in the spotlight, large above the others. */
+/** The tiles of a video conference. One of them can be in the spotlight, large above the others. */
 import { html, nothing, render, type TemplateResult } from "lit";
 import { styleMap } from "lit/directives/style-map.js";
 import { icon } from "../../../source/ui/elements.ts";
@@ -16,14 +16,14 @@ export interface TileUser {
 
 interface Picture {
   small?: MediaStream;
-  /** Only while the tile is in the spotlight. */
+  /** Only available while the tile is in the spotlight. */
   large?: MediaStream;
 }
 
 interface GridOptions {
-  /** The user, whose picture is shown as in a mirror. */
+  /** The user's own UIN. */
   selfUIN: number;
-  /** Somebody else stands there, or nobody: `before` is 0 where nobody did. */
+  /** Called when the spotlight moves. `before` is the UIN that had it, or 0. */
   onSpotlight(before: number): void;
 }
 
@@ -43,13 +43,13 @@ export class VideoConfGrid {
     const size = new ResizeObserver(() => requestAnimationFrame(this.#draw));
     size.observe(this.element);
     signal.addEventListener("abort", () => size.disconnect());
-    const leave = (event: KeyboardEvent) => {
+    const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== "Escape" || !this.#spotlight) return;
-      // Further out, the key hides the window.
+      // Otherwise Escape would also hide the window.
       event.stopPropagation();
       this.setSpotlight(0);
     };
-    document.body.addEventListener("keydown", leave, { signal });
+    document.body.addEventListener("keydown", onKeyDown, { signal });
   }
 
   has(uin: number): boolean {
@@ -60,7 +60,7 @@ export class VideoConfGrid {
     return this.#users.get(uin);
   }
 
-  /** 0 stands for nobody. */
+  /** The UIN of the member in the spotlight, or 0. */
   get spotlight(): number {
     return this.#spotlight;
   }
@@ -74,10 +74,10 @@ export class VideoConfGrid {
     this.#draw();
   }
 
-  /** Whoever has no tile gets none by that. */
-  update(uin: number, news: Partial<TileUser>): void {
+  /** Does nothing if the member has no tile. */
+  update(uin: number, changes: Partial<TileUser>): void {
     const user = this.#users.get(uin);
-    if (user) this.set(uin, { ...user, ...news });
+    if (user) this.set(uin, { ...user, ...changes });
   }
 
   remove(uin: number): void {
@@ -86,14 +86,14 @@ export class VideoConfGrid {
     this.#draw();
   }
 
-  /** A picture may come before its tile, and waits for it. */
+  /** The video may arrive before its tile is added, and is stored until then. */
   setPicture(uin: number, size: keyof Picture, stream: MediaStream | undefined): void {
     const { [size]: _old, ...rest } = this.#pictures.get(uin) ?? {};
     this.#pictures.set(uin, stream ? { ...rest, [size]: stream } : rest);
     this.#draw();
   }
 
-  /** The picture of this track is over, unless another one has taken its place. */
+  /** Removes the video of this track, unless another one has replaced it. */
   endPicture(uin: number, size: keyof Picture, track: MediaStreamTrack): void {
     if (this.#pictures.get(uin)?.[size]?.getTracks().includes(track)) this.setPicture(uin, size, undefined);
   }
@@ -106,10 +106,10 @@ export class VideoConfGrid {
     this.#options.onSpotlight(before);
   }
 
-  /** The browser stops pictures that nobody can see. */
+  /** Resumes videos that the browser has paused while they were invisible. */
   resume(): void {
     for (const video of this.element.querySelectorAll("video")) {
-      if (video.paused && video.srcObject) video.play().catch(() => {}); // another one may have come
+      if (video.paused && video.srcObject) video.play().catch(() => {}); // a newer stream may interrupt it
     }
   }
 

@@ -1,6 +1,6 @@
 /**
- * The user's side of a webinar: he listens and looks, with silence on his own line, until he is given the word or the stage.
- * Then his microphone, screen or camera takes the place of it.
+ * The user's side of a webinar. The user listens, watches and sends silence until they may speak or present. Then their
+ * microphone, camera or screen is sent.
  */
 import { ovService } from "../ovService/ovServices.ts";
 import { deviceConstraints } from "./callMedia.ts";
@@ -8,11 +8,14 @@ import { type ConferenceOptions, OvConference, type PictureSource } from "./conf
 import { ovMediaSession } from "./mediaSession.ts";
 
 export interface WebinarOptions extends ConferenceOptions {
-  /** Somebody's picture comes, or ends. */
+  /** Called when another member's video starts or ends, or the user's own presentation starts. */
   pictureChanged(): void;
-  /** What the user presents has ended by itself. */
+  /**
+   * Called when the presentation ends without the user having stopped it here, for example in the browser's own
+   * controls.
+   */
   presentationEnded(): void;
-  /** It was pulled out. */
+  /** Called when the microphone is unplugged. */
   microphoneLost(): void;
 }
 
@@ -27,22 +30,22 @@ const stop = (track: MediaStreamTrack | undefined) => track?.stop();
 export class OvWebinar extends OvConference {
   readonly #options: WebinarOptions;
   readonly #pictures = new Map<number, MediaStreamTrack>();
-  #lines: { voice: RTCRtpTransceiver; video: RTCRtpTransceiver } | undefined;
-  #silence: AudioContext | undefined;
+  #transceivers: { voice: RTCRtpTransceiver; video: RTCRtpTransceiver } | undefined;
+  #silentContext: AudioContext | undefined;
   #microphone: MediaStreamTrack | undefined;
-  /** Also of a microphone that is still to be opened. */
+  /** Also applies to a microphone that is opened later. */
   #isMuted = true;
   #presentation: MediaStreamTrack | undefined;
-  /** Only the last wish counts: to open a device takes its time. */
-  #voiceWish = 0;
-  #videoWish = 0;
+  /** Opening a device takes a while: only the latest request counts. */
+  #lastVoiceRequest = 0;
+  #lastVideoRequest = 0;
 
   constructor(options: WebinarOptions) {
     super(ovMediaSession.KIND.WEBINAR, options);
     this.#options = options;
   }
 
-  /** The picture that somebody else presents. */
+  /** The video that another member presents. */
   pictureOf(uin: number): MediaStreamTrack | undefined {
     return this.#pictures.get(uin);
   }
@@ -59,26 +62,26 @@ export class OvWebinar extends OvConference {
     return this.#isMuted;
   }
 
-  /** Opens the microphone. Nobody hears it before the user turns it on. */
+  /** Opens the microphone. It stays muted until the user turns it on. */
   async startVoiceSpeaker(device = ""): Promise<void> {
-    const wish = ++this.#voiceWish;
+    const request = ++this.#lastVoiceRequest;
     const wanted = device ? { deviceId: { exact: device } } : await deviceConstraints("mic");
     const [track] = (await ovService.requestMic(undefined, wanted)).getAudioTracks();
-    if (!track || wish !== this.#voiceWish || this.over.aborted) return stop(track);
+    if (!track || request !== this.#lastVoiceRequest || this.over.aborted) return stop(track);
     track.enabled = !this.#isMuted;
     track.addEventListener("ended", () => this.#microphone === track && this.#options.microphoneLost());
     const old = this.#microphone;
     this.#microphone = track;
-    await this.#lines?.voice.sender.replaceTrack(track);
+    await this.#transceivers?.voice.sender.replaceTrack(track);
     stop(old);
   }
 
   async stopVoiceSpeaker(): Promise<void> {
-    this.#voiceWish++;
+    this.#lastVoiceRequest++;
     this.#isMuted = true;
     stop(this.#microphone);
     this.#microphone = undefined;
-    await this.#lines?.voice.sender.replaceTrack(null);
+    await this.#transceivers?.voice.sender.replaceTrack(null);
   }
 
   muteLocalMic(isMuted: boolean): void {
@@ -86,11 +89,14 @@ export class OvWebinar extends OvConference {
     if (this.#microphone) this.#microphone.enabled = !isMuted;
   }
 
-  /** Shows everybody what is opened. False when the user has changed his mind meanwhile. */
+  /**
+   * Presents the opened video to all members. Returns false if there is none, or if a newer request has made this one
+   * obsolete.
+   */
   async startMediaTracks(open: () => Promise<MediaStream | undefined>): Promise<boolean> {
-    const wish = ++this.#videoWish;
+    const request = ++this.#lastVideoRequest;
     const [track] = (await open())?.getVideoTracks() ?? [];
-    if (wish !== this.#videoWish || this.over.aborted) {
+    if (request !== this.#lastVideoRequest || this.over.aborted) {
       stop(track);
       return false;
     }
@@ -107,22 +113,22 @@ export class OvWebinar extends OvConference {
   }
 
   async stopMediaTracks(): Promise<void> {
-    this.#videoWish++;
+    this.#lastVideoRequest++;
     const old = this.#presentation;
     this.#presentation = undefined;
     stop(old);
-    await this.#lines?.video.sender.replaceTrack(null);
+    await this.#transceivers?.video.sender.replaceTrack(null);
   }
 
   protected override prepare(connection: RTCPeerConnection): void {
-    this.#lines = {
+    this.#transceivers = {
       voice: connection.addTransceiver(this.#microphone ?? this.#silentTrack() ?? "audio", { direction: "sendrecv" }),
       video: connection.addTransceiver("video", { direction: "recvonly" }),
     };
     if (this.#presentation) void this.#showPresentation();
   }
 
-  protected override videoCame(track: MediaStreamTrack, { owner }: PictureSource, ended: AbortSignal): void {
+  protected override onVideoTrack(track: MediaStreamTrack, { owner }: PictureSource, ended: AbortSignal): void {
     this.#pictures.set(owner, track);
     this.#options.pictureChanged();
     ended.addEventListener("abort", () => {
@@ -135,12 +141,12 @@ export class OvWebinar extends OvConference {
   protected override release(): void {
     stop(this.#microphone);
     stop(this.#presentation);
-    void this.#silence?.close();
+    void this.#silentContext?.close();
   }
 
-  /** The line is asked for with the first presentation, and stays. */
+  /** The first presentation has to negotiate that this side sends video. Later ones only replace the track. */
   async #showPresentation(): Promise<void> {
-    const video = this.#lines?.video;
+    const video = this.#transceivers?.video;
     if (!video) return;
     await video.sender.replaceTrack(this.#presentation ?? null);
     if (video.direction === "sendrecv") return;
@@ -149,8 +155,8 @@ export class OvWebinar extends OvConference {
   }
 
   #silentTrack(): MediaStreamTrack | undefined {
-    this.#silence ??= new AudioContext();
-    void this.#silence.suspend();
-    return this.#silence.createMediaStreamDestination().stream.getAudioTracks()[0];
+    this.#silentContext ??= new AudioContext();
+    void this.#silentContext.suspend();
+    return this.#silentContext.createMediaStreamDestination().stream.getAudioTracks()[0];
   }
 }

@@ -1,10 +1,12 @@
 /**
- * This client's copy of a webinar, and how it stays the same as everybody else's:
+ * This client's copy of a webinar's state, and how all copies stay the same:
  *
- * - The copy of whoever leads it holds. He tells it after whatever has happened, and the others take it; what he hasn't heard
- *   yet they apply to it again.
- * - While he is away, nobody gives anything. Whoever comes then learns from those who have the word how it stands.
- * - A stay is a connection. Whoever goes, or comes over another one, has neither the word nor a request.
+ * - The leader's copy is authoritative. The leader broadcasts it after each change. The others adopt it, and reapply
+ *   the actions that the leader may not have received yet.
+ * - While the leader is away, nobody can be allowed to speak. Members who join then learn the state from those who may
+ *   speak.
+ * - A participation is bound to one connection. Members who leave, or reconnect, lose the right to speak and their
+ *   request for it.
  */
 import { isSameConnection } from "./confSignals.ts";
 import {
@@ -21,31 +23,37 @@ import {
 
 interface WebinarCopyOptions {
   confUID: number;
-  /** Who has started the webinar, and leads it. */
+  /** The member who has started the webinar, and leads it. */
   creator: number;
   self: number;
-  /** The state when this client last left a webinar, which may have been another one. */
+  /** The state when this client last left a webinar, possibly another one. */
   earlier?: WebinarState | undefined;
-  /** An action has changed the state, which was another one before. */
+  /** Called when an action has changed the state. `before` is the previous state. */
   changed(action: WebinarAction, before: WebinarState): void;
-  /** Sends the state to all others. */
+  /** Sends the state to all other members. */
   tell(state: WebinarState): void;
 }
 
-/** Milliseconds: when a webinar begins hundreds come at once, and everybody gets what is told to one of them. */
-const gathering = 300;
-/** How many actions may be on their way to somebody who tells the state, and how many he names as applied. */
-const recent = { heard: 20, told: 50 };
+/**
+ * Throttles the broadcasts of the state. When a webinar begins, hundreds of members join at once, and one broadcast
+ * serves them all.
+ */
+const broadcastDelayMs = 300;
+/**
+ * How many recent actions are reapplied to a received state, because its sender may not have got them yet, and how many
+ * IDs of applied actions a broadcast contains.
+ */
+const maxActions = { reapplied: 20, announced: 50 };
 
 export class WebinarCopy {
   readonly #options: WebinarCopyOptions;
   readonly #self: string;
   #state: WebinarState;
-  /** With which one somebody has come last. */
+  /** The ID of each present member's latest connection. */
   readonly #connections = new Map<number, string>();
   #recent: WebinarAction[] = [];
   /** Members who have said whether they have the word, or came later than this client. */
-  readonly #heard = new Set<number>();
+  readonly #answered = new Set<number>();
   /** Members can claim anything, so the leader's first copy replaces what they said. */
   #hasLeaderCopy = false;
   /** The state as it was last announced, without the record of applied actions. */
@@ -79,14 +87,14 @@ export class WebinarCopy {
   /** Calls `changed` only if the action has an effect, so `changed` may apply actions of its own. */
   apply(action: WebinarAction): void {
     const before = this.#state;
-    const isTold = action.action === "webinar.state.snapshot";
-    const next = isTold ? this.#take(action) : reduceWebinarState(before, action);
+    const isSnapshot = action.action === "webinar.state.snapshot";
+    const next = isSnapshot ? this.#adopt(action) : reduceWebinarState(before, action);
     if (next === before) return;
     this.#state = next;
-    // What was before he came he has not heard, and never will.
+    // Actions from before the leader joined never reach the leader, so they must not be reapplied.
     if (action.action === "webinar.organizer.joined") this.#recent = [];
-    else if (action.actionId && !isTold) this.#recent = [...this.#recent.slice(1 - recent.heard), action];
-    if (this.me.isOrganizer) this.#tellSoon();
+    else if (action.actionId && !isSnapshot) this.#recent = [...this.#recent.slice(1 - maxActions.reapplied), action];
+    if (this.me.isOrganizer) this.#scheduleBroadcast();
     const { appliedActionsOrder, revision, updatedAt, ...content } = next;
     const announced = JSON.stringify(content);
     if (announced === this.#announced) return;
@@ -94,46 +102,50 @@ export class WebinarCopy {
     this.#options.changed(action, before);
   }
 
-  /** Who is there, as the server knows it. */
+  /** Takes over the list of members that the server has sent. */
   meet(users: { UIN: number; CID: string }[]): void {
     const { creator, self } = this.#options;
     for (const { UIN, CID } of users) this.#connections.set(UIN, CID);
-    // While he is away there may be nobody else who could tell that.
-    if (creator !== self && !this.#connections.has(creator)) this.#notice("webinar.organizer.left", creator, "");
+    // If the leader is away, there may be no other member who could announce that.
+    if (creator !== self && !this.#connections.has(creator))
+      this.#applyNotification("webinar.organizer.left", creator, "");
   }
 
   joined(uin: number, cid: string): void {
     const before = this.#connections.get(uin);
     this.#connections.set(uin, cid);
-    this.#heard.add(uin);
-    // The server may take its time to notice that his line of before is dead.
-    if (!isSameConnection(before, cid)) this.#notice("webinar.participant.left", uin, cid);
-    if (uin === this.#options.creator) this.#notice("webinar.organizer.joined", uin, cid);
+    this.#answered.add(uin);
+    // The server may not have noticed yet that the member's previous connection is dead.
+    if (!isSameConnection(before, cid)) this.#applyNotification("webinar.participant.left", uin, cid);
+    if (uin === this.#options.creator) this.#applyNotification("webinar.organizer.joined", uin, cid);
     const isLed = Object.keys(this.#state.organizers).some((organizer) => organizer !== String(uin));
-    if (isLed ? this.me.isOrganizer : this.me.grant !== "none") this.#tellSoon();
+    if (isLed ? this.me.isOrganizer : this.me.grant !== "none") this.#scheduleBroadcast();
   }
 
   left(uin: number, cid: string): void {
-    // He is back already, and only his line of before is gone.
+    // The member is already back, and only the previous connection was closed.
     if (!isSameConnection(this.#connections.get(uin), cid)) return;
     this.#connections.delete(uin);
-    this.#notice("webinar.participant.left", uin, cid);
+    this.#applyNotification("webinar.participant.left", uin, cid);
   }
 
-  /** What the server tells of somebody, as an action of his. It has no name: he may come and go with the same connection. */
-  #notice(action: WebinarActionName, originUIN: number, originCID: string): void {
+  /**
+   * Applies what the server reports about a member as an action of that member. It has no ID, which would allow it only
+   * once: a member may come and go repeatedly with the same connection.
+   */
+  #applyNotification(action: WebinarActionName, originUIN: number, originCID: string): void {
     const about = { scope: "webinar", ver: 1, confUID: this.#state.confUID, ts: Date.now(), payload: {} } as const;
     this.apply({ ...about, action, actionId: "", originUIN, originCID });
   }
 
-  #tellSoon(): void {
+  #scheduleBroadcast(): void {
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined;
       const { revision, appliedActionsOrder: applied } = this.#state;
-      // It counts as newer than the state of who has just come.
-      const about = { revision: revision + 1, appliedActionsOrder: applied.slice(-recent.told) };
+      // The higher revision makes it count as newer than the state of a member who has just joined.
+      const about = { revision: revision + 1, appliedActionsOrder: applied.slice(-maxActions.announced) };
       this.#options.tell({ ...this.#state, ...about });
-    }, gathering);
+    }, broadcastDelayMs);
   }
 
   #isPresent(uin: string): boolean {
@@ -144,10 +156,10 @@ export class WebinarCopy {
    * Returns what a member says of themselves, as far as it can be true: while the leader is away nobody can give the word, so a
    * returning leader believes only in grants from before.
    */
-  #claimOf(uin: number, told: WebinarState): WebinarParticipant {
+  #readClaim(uin: number, received: WebinarState): WebinarParticipant {
     const { creator, self, earlier } = this.#options;
-    const claim = participantOf(told, uin) ?? listener(String(uin));
-    const isRemembered = creator === self && earlier?.confUID === told.confUID;
+    const claim = participantOf(received, uin) ?? listener(String(uin));
+    const isRemembered = creator === self && earlier?.confUID === received.confUID;
     return isRemembered && participantOf(earlier, uin)?.grant !== claim.grant ? listener(String(uin)) : claim;
   }
 
@@ -155,34 +167,34 @@ export class WebinarCopy {
    * The leader, whom the server names, is believed in everything. Other members are only asked while the leader is away, or by
    * the leader who comes back: once, and about nobody but themselves.
    */
-  #take({ originUIN, payload }: WebinarAction): WebinarState {
+  #adopt({ originUIN, payload }: WebinarAction): WebinarState {
     const own = this.#state;
     const { creator, self } = this.#options;
     const isLeader = originUIN === creator;
     const isLed = creator !== self && this.#connections.has(creator);
-    if (!isLeader && (isLed || this.#hasLeaderCopy || this.#heard.has(originUIN))) return own;
-    const told = readWebinarState(payload.state);
-    if (told.confUID !== own.confUID) return own;
+    if (!isLeader && (isLed || this.#hasLeaderCopy || this.#answered.has(originUIN))) return own;
+    const received = readWebinarState(payload.state);
+    if (received.confUID !== own.confUID) return own;
     const known = isLeader && !this.#hasLeaderCopy ? this.#createState() : own;
     if (isLeader) {
       this.#hasLeaderCopy = true;
-      // The leader has come back, and missed what this client told: its page may have been busy for too long.
-      if (this.me.grant !== "none" && !participantOf(told, self)) this.#tellSoon();
+      // The leader has come back, and missed what this client received: its page may have been busy for too long.
+      if (this.me.grant !== "none" && !participantOf(received, self)) this.#scheduleBroadcast();
     } else {
-      this.#heard.add(originUIN);
-      told.participants = { [originUIN]: this.#claimOf(originUIN, told) };
+      this.#answered.add(originUIN);
+      received.participants = { [originUIN]: this.#readClaim(originUIN, received) };
     }
-    const [right, other] = isLeader ? [told, known] : [known, told];
+    const [right, other] = isLeader ? [received, known] : [known, received];
     const { createdByUIN } = own;
     // A leader who has just come back may not know yet who speaks. Only members who are present are kept: others would add up.
     const participants = Object.fromEntries(
       Object.entries({ ...other.participants, ...right.participants })
-        .filter(([uin]) => other === told || participantOf(told, uin) || this.#isPresent(uin))
+        .filter(([uin]) => other === received || participantOf(received, uin) || this.#isPresent(uin))
         .map(([uin, participant]) => [uin, { ...participant, uin, isOrganizer: uin === createdByUIN }]),
     );
     const presents = [right, other].map(({ mediaPresenterUIN }) => mediaPresenterUIN);
     const mediaPresenterUIN = presents.find((uin) => participantOf({ participants }, uin)?.grant === "media") ?? "";
-    const { appliedActionsOrder } = told;
+    const { appliedActionsOrder } = received;
     const next = { ...right, createdByUIN, participants, mediaPresenterUIN, appliedActionsOrder };
     return this.#recent.reduce((state, action) => reduceWebinarState(state, action), next);
   }

@@ -1,12 +1,12 @@
 /**
- * What everybody in a webinar knows of it. The server keeps nothing: each client has its own copy and applies the same
- * actions to it, by this one function. Numbers of users and connections are texts here, as they travel.
+ * The state of a webinar. The server stores none: each client has its own copy, and applies the same actions to it with
+ * `reduceWebinarState`. IDs of users and connections are strings here, as they are in the messages.
  */
 
 import { flag, listOf, number, readRecord, recordOf, text } from "../other/fields.ts";
 import type { PlainRecord } from "../ovService/base/data.ts";
 
-/** An action's name, and its code in the message that carries it. */
+/** Maps the name of each action to its code in the message that carries it. */
 export const WebinarActionCode = {
   "webinar.request.create": "1001",
   "webinar.request.cancel": "1002",
@@ -34,7 +34,7 @@ export interface WebinarAction {
   ver: number;
   confUID: string;
   action: string;
-  /** An action with a name is applied once. */
+  /** An action with an ID is applied only once. */
   actionId: string;
   originUIN: number;
   originCID: string;
@@ -136,14 +136,14 @@ export type WebinarRequest = ReturnType<typeof readRequest>;
 export type WebinarInvite = ReturnType<typeof readInvite>;
 type Grant = "voice" | "media";
 
-/** "req-", "inv-" or "act-", the time, and some letters. */
+/** Returns an ID such as "req-1718000000000-x7f2". */
 export function webinarId(kind: string, letters = 4): string {
   return `${kind}-${Date.now()}-${Math.random()
     .toString(36)
     .slice(2, 2 + letters)}`;
 }
 
-const rememberedActions = 500;
+const maxRememberedActions = 500;
 /** Organizers invite one by one, and an invitation is open for half a minute. */
 const maxInvites = 100;
 
@@ -156,7 +156,7 @@ export function listener(uin: string): WebinarParticipant {
   return readParticipant({ uin, connected: true });
 }
 
-/** A name that came from outside is not to be found in what every object has. */
+/** Only finds own properties: a UIN from outside could be the name of an inherited one. */
 export function participantOf(
   { participants }: Pick<WebinarState, "participants">,
   uin: string | number,
@@ -176,18 +176,18 @@ export function reduceWebinarState(state: WebinarState, action: WebinarAction): 
   if (!rule || (forOrganizers.has(action.action) && !isByOrganizer(state, action))) return state;
   const next = structuredClone(state);
   if (action.actionId)
-    next.appliedActionsOrder = [...state.appliedActionsOrder, action.actionId].slice(-rememberedActions);
+    next.appliedActionsOrder = [...state.appliedActionsOrder, action.actionId].slice(-maxRememberedActions);
   next.revision++;
   next.updatedAt = action.ts || Date.now();
   rule(new Change(next, action), action.payload);
   return next;
 }
 
-/** Whoever has started the webinar leads it. That is the server's word, which no member can change. */
+/** The member who has started the webinar leads it. The server says who that is, so no member can change it. */
 const isByOrganizer = ({ createdByUIN }: WebinarState, { originUIN }: WebinarAction) =>
   text(originUIN) === createdByUIN;
 
-/** The state while an action is applied, with what several rules do to it. */
+/** The state while an action is applied, with the operations that several rules share. */
 class Change {
   readonly state: WebinarState;
   readonly action: WebinarAction;
@@ -225,7 +225,7 @@ class Change {
     this.addSpeaker(participant);
   }
 
-  /** One presents at a time. */
+  /** Only one member presents at a time. */
   takeStage(uin: string): void {
     const before = this.state.mediaPresenterUIN;
     if (before && before !== uin) this.take(before, "media");
@@ -261,7 +261,7 @@ class Change {
     return found;
   }
 
-  /** The invitation of the one who answers it. */
+  /** Removes and returns an invitation, if it was sent to the author of this action. */
   takeInvite(id: unknown): WebinarInvite | undefined {
     const found = this.state.invites.find(({ inviteId, toUIN }) => inviteId === id && toUIN === this.origin);
     this.state.invites = this.state.invites.filter((invite) => invite !== found);
@@ -271,7 +271,7 @@ class Change {
 
 type Rule = (change: Change, payload: PlainRecord) => void;
 
-/** The server passes on whatever a member says: from others these change nothing. */
+/** Actions that only the leader may send. The server forwards them from any member. */
 const forOrganizers: ReadonlySet<string> = new Set<WebinarActionName>([
   "webinar.request.approve",
   "webinar.request.reject",
@@ -309,7 +309,7 @@ const rules: Record<Exclude<WebinarActionName, "webinar.state.snapshot">, Rule> 
   "webinar.mic.stateChange"(change, payload) {
     const speaker = change.participant(change.origin);
     const wanted = micState(payload.micState);
-    // An organizer who gave the stage to somebody else speaks again when he wants to.
+    // A leader who gave the stage to another member can speak again at any time.
     if (change.isByOrganizer && speaker?.grant === "none" && wanted === "unmuted") {
       change.give(speaker.uin, "voice", "none");
     }
@@ -330,11 +330,11 @@ const rules: Record<Exclude<WebinarActionName, "webinar.state.snapshot">, Rule> 
     const present = { activeCIDs: [action.originCID], connected: true };
     state.organizers[origin] = { uin: origin, ...present };
     const participant = Object.assign(change.ensure(origin), { ...present, isOrganizer: true });
-    // As he sees himself: organizers speak without asking.
+    // Leaders speak without asking, and their own client already assumes that they may.
     if (participant.grant === "none") change.give(origin, "voice", "none");
     if (state.state === "no_organizer") state.state = "active";
   },
-  /** Nobody else could answer. */
+  /** Also drops requests and invitations, because only the leader could handle them. */
   "webinar.organizer.left"({ state }) {
     Object.assign(state, { state: "no_organizer", organizers: {}, requests: [], invites: [] });
   },
@@ -350,7 +350,8 @@ const rules: Record<Exclude<WebinarActionName, "webinar.state.snapshot">, Rule> 
   },
   "webinar.invite.accept"(change, { inviteId }) {
     const invite = change.takeInvite(inviteId);
-    // Others may know one that is over for whoever leads: he then tells them that this member has nothing.
+    // The invitation may be over here, but still open in other copies. With the member in the state, the leader's next
+    // broadcast tells those that this member has no right to speak.
     change.ensure(change.origin);
     if (invite) change.give(invite.toUIN, invite.grant, invite.mediaSource);
   },

@@ -1,6 +1,6 @@
 /**
- * Finds the private calls in the host's log of a day, by the lines that their units write, and says of each which way it
- * took and what went wrong. The terminal prints `render(analyzeText(log))`.
+ * Finds the private calls in the host's log of one day, and reports how each was connected and what went wrong. It
+ * reads the lines that the code of the calls logs. The terminal prints `render(analyzeText(log))`.
  */
 import { CMD } from "../../cmd/cmd.ts";
 import { ovService } from "../ovService/ovServices.ts";
@@ -8,7 +8,7 @@ import { ovService } from "../ovService/ovServices.ts";
 type PathClass = "P2P_HOST" | "P2P_SRFLX" | "RELAY" | "NO_CONNECTION" | "UNKNOWN";
 
 interface Time {
-  /** Milliseconds of the day. */
+  /** Milliseconds since midnight. */
   t?: number | undefined;
   iso?: string | undefined;
 }
@@ -36,7 +36,7 @@ interface SelectedPair {
   remoteType?: string | undefined;
   remoteProto?: string | undefined;
   state: string;
-  /** Seconds. */
+  /** In seconds. */
   rtt: number;
 }
 interface CallConfig {
@@ -44,7 +44,7 @@ interface CallConfig {
   iceServers?: { urls?: string | string[]; url?: string | string[] }[];
 }
 
-/** One attempt to connect: a call whose line was restored has several. */
+/** One attempt to connect. A call that has reconnected has several. */
 export interface CallSession {
   index: number;
   mid?: string;
@@ -90,7 +90,7 @@ const stateNames = new Map(
 
 const time = "(\\d\\d):(\\d\\d):(\\d\\d)";
 const tags = "(?:\\s*\\[[^\\]]*\\]:)*\\s*";
-/** How log lines begin; the last group is what they say. */
+/** The formats of log lines. The last group is the message itself. */
 const lineForms: readonly [form: RegExp, read: (...parts: string[]) => { date?: string; clock: string[] }][] = [
   [
     new RegExp(`^\\s*\\[(\\d{4})\\.(\\d\\d)\\.(\\d\\d)\\s+${time}\\]${tags}(.*)$`),
@@ -123,7 +123,7 @@ const pairForm = new RegExp(
   String.raw`^SELECTED PAIR:\s*${pairSide("local")}\s+${pairSide("remote")}\s+state=(\S+)\s+rtt=([\d.]+)`,
 );
 
-/** What the lines of a call tell, the first that fits. */
+/** The first format that matches a message handles it. */
 const readers: readonly [form: RegExp, read: (session: CallSession, at: Time, ...parts: string[]) => void][] = [
   [new RegExp(`^OUTGOING ${candidate}`), ({ outgoing }, _at, ...parts) => void outgoing.push(candidateOf(parts))],
   [new RegExp(`^INCOMING ${candidate}`), ({ incoming }, _at, ...parts) => void incoming.push(candidateOf(parts))],
@@ -155,7 +155,7 @@ function candidateOf([type = "", proto = "", addr = "", port]: string[]): Candid
 export function analyzeText(text: string): CallSession[] {
   const sessions: CallSession[] = [];
   let open: CallSession | undefined;
-  /** An error of the connection takes three lines. */
+  /** The error that the next lines belong to: each takes three lines. */
   let error: IceError | undefined;
 
   const close = () => {
@@ -203,7 +203,7 @@ function newSession(index: number, start: Time, config: string): CallSession {
   try {
     session.config = JSON.parse(config);
   } catch {
-    // A line that was cut tells only that there was a call.
+    // A truncated line still shows that there was a call.
   }
   return session;
 }
@@ -342,7 +342,7 @@ export function renderSummary(sessions: readonly CallSession[]): string[] {
   ];
 }
 
-/** By what they have in common, in the order of their first. */
+/** Groups items by their key, in the order of first appearance. */
 function grouped<T>(items: readonly T[], keyOf: (item: T) => (string | number)[]): Map<string, T[]> {
   return Map.groupBy(items, (item) => keyOf(item).join("\t"));
 }
