@@ -1,4 +1,4 @@
-/** Pictures, sounds, films and files: what a message says of them. Their content comes from the server's file service. */
+/** Draws images, audio, video and other files in messages. Their content comes from the server's file service. */
 
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { type Markup, markup } from "../../../source/ui/markup.ts";
@@ -18,7 +18,7 @@ import {
 
 const shownName = (path: string): string => ovService.readableFileName(ovService.extractFileName(path));
 
-const quotedSize = { x: 160, y: 100, xy: "200x200" };
+const quoteSize = { x: 160, y: 100, xy: "200x200" };
 
 export const drawPicture: Drawer = ({ Msg, MsgType }, context) => {
   const file = readFileBody(Msg) ?? readImageLines(Msg);
@@ -27,18 +27,21 @@ export const drawPicture: Drawer = ({ Msg, MsgType }, context) => {
     html: markup`${picture(file, context)}${file.Desc && copyButton(file.Desc)}`,
     notifyText: numberedText(570),
     isBlock: true,
-    // A table can't be read so small.
-    ...(MsgType === CMD.msgType.IMAGE_NEW && { quote: () => picture(file, context, quotedSize) }),
+    // Only images: a table would be unreadable in this size.
+    ...(MsgType === CMD.msgType.IMAGE_NEW && { quote: () => picture(file, context, quoteSize) }),
   };
 };
 
-/** The link and the picture are filled when somebody is about to see them; their room is kept free until then. */
+/**
+ * The addresses of link and image are only set when the message is about to scroll into view. Until then its space is
+ * reserved.
+ */
 function picture(file: FileMessageBody, { msgIdx, uin }: DrawContext, limits = thumbLimits()): Markup {
   const { Hash, FileName, UTCWriteTime } = file;
   const key = `${Hash}${msgIdx}`;
-  const size = fitted(file.Resolution, limits);
-  const room = size && markup` width="${size.x}" height="${size.y}"`;
-  return markup`<a id="link_${key}" class="chatImage" target="_blank"><img id="img_${key}"${room} decoding="async"
+  const size = scaleToFit(file.Resolution, limits);
+  const dimensions = size && markup` width="${size.x}" height="${size.y}"`;
+  return markup`<a id="link_${key}" class="chatImage" target="_blank"><img id="img_${key}"${dimensions} decoding="async"
     alt="${shownName(FileName)}" hash="${Hash}" fileName="${FileName}" dt="${UTCWriteTime}"
     msgIdx="${msgIdx}" uin="${uin}"></a>`;
 }
@@ -50,8 +53,8 @@ export function thumbLimits(): Size & { xy: string } {
   return imageSize[ClientSettings.SysEventsImagesThumbsSize] ?? { x: 200, y: 200, xy: "200x200" };
 }
 
-/** The longer side decides, and nothing is enlarged. */
-function fitted(resolution: string, limits: Size): Size | undefined {
+/** Scales by the longer side, and never enlarges. */
+function scaleToFit(resolution: string, limits: Size): Size | undefined {
   const [, width, height] = /^(\d+)x(\d+)$/.exec(resolution) ?? [];
   const [x, y] = [Number(width), Number(height)];
   if (!x || !y) return undefined;
@@ -63,8 +66,8 @@ function copyButton(text: string): Markup {
   return markup` <i class="fa finger fa-clipboard copyTextBtn" title="${ovService.Lang(765)}" txt="${text}"></i>`;
 }
 
-const sounds = new Set(["aac", "mp3", "ogg", "wav", "flac", "m4a"]);
-const films = new Set(["mpg", "mp4", "avi", "mkv", "webm", "mov"]);
+const audioExtensions = new Set(["aac", "mp3", "ogg", "wav", "flac", "m4a"]);
+const videoExtensions = new Set(["mpg", "mp4", "avi", "mkv", "webm", "mov"]);
 
 export const drawFile: Drawer = ({ Msg, MsgType }, context) => {
   const file = MsgType === CMD.msgType.FILE ? readFileLines(Msg) : readFileBody(Msg);
@@ -72,9 +75,11 @@ export const drawFile: Drawer = ({ Msg, MsgType }, context) => {
   const quote = () => markup`${shownName(name)}`;
   if (!file?.Hash) return { ...unreadable(Msg), quote };
   const kind = ovService.extractFileExtension(name);
-  const tag = sounds.has(kind) ? "audio" : films.has(kind) && "video";
+  const tag = audioExtensions.has(kind) ? "audio" : videoExtensions.has(kind) && "video";
   return {
-    html: tag ? markup`${fileLine(file, context)}${player(tag, file, context)}` : fileLine(file, context, ways()),
+    html: tag
+      ? markup`${fileLine(file, context)}${player(tag, file, context)}`
+      : fileLine(file, context, fileButtons()),
     notifyText: fileText(shownName(name)),
     isBlock: true,
     quote,
@@ -100,11 +105,11 @@ function player(kind: "audio" | "video", file: FileMessageBody, { msgIdx, nick, 
   const name = ovService.extractFileName(FileName);
   const href = ovService.withoutSid(ovService.getFileDownloadUrl(hash, name));
   const about = { hash, name, msgIdx, duration, removeAfterListening, nick, uin };
-  // To the side: above the first message there is no room for it.
+  // Above the first message there would be no space for it.
   return buildMediaPlayer({ kind, href, ...about, width: 450, volumePosition: "left" });
 }
 
-/** Icons of the icon font for the kinds of files that people send. */
+/** Maps file extensions to classes of the icon font. */
 const icons: Record<string, string> = {
   pdf: "fa-file-pdf-o",
   doc: "fa-file-word-o",
@@ -129,8 +134,8 @@ const icons: Record<string, string> = {
   gif: "fa-file-image-o",
 };
 
-/** What else can be done with a file than to open it. A player has its own button for the first. */
-function ways(): Markup {
+/** Buttons to download a file and to show it in its folder. A player has its own download button. */
+function fileButtons(): Markup {
   return markup`<i class="fa fa-download downloadFile" title="${numberedText(573)}"></i><i
     class="fa fa-folder-open-o openInFolder" title="${numberedText(574)}"></i>`;
 }
@@ -139,13 +144,17 @@ function fileLine(file: FileMessageBody, { msgIdx, nick, uin }: DrawContext, but
   const { Hash, FileName, UTCWriteTime, Size } = file;
   const name = ovService.extractFileName(FileName);
   const kind = ovService.extractFileExtension(name);
-  const icon = sounds.has(kind) ? "fa-file-audio-o" : films.has(kind) ? "fa-file-video-o" : icons[kind];
+  const icon = audioExtensions.has(kind)
+    ? "fa-file-audio-o"
+    : videoExtensions.has(kind)
+      ? "fa-file-video-o"
+      : icons[kind];
   return markup`<span class="ov-file"><i class="fa ${icon ?? "fa-file-o"}"></i><a id="link_${Hash}${msgIdx}"
     class="fileLink openOrDownloadFile" hash="${Hash}" filepath="${FileName}" filedt="${UTCWriteTime}"
     filesize="${Size}" nick="${nick}" uin="${uin}">${shownName(name)}</a><span>${ovService.formatFileSize(Size)}</span>${buttons}</span>`;
 }
 
-/** BUNDLE_FILES: folders and files that were sent together. */
+/** BUNDLE_FILES: files and folders that were sent together. */
 export const drawBundle: Drawer = ({ Msg }, context) => {
   const bundle = readBundle(Msg);
   if (!bundle?.Files) throw new Error("A bundle without files");
@@ -153,12 +162,12 @@ export const drawBundle: Drawer = ({ Msg }, context) => {
   return { html, notifyText: countsOf(bundle), isBlock: true, header: "own", quote: () => bundleSummary(bundle) };
 };
 
-const shownFiles = 4;
+const maxShownFiles = 4;
 
 function bundleSummary(bundle: BundleFilesRecord): Markup {
   const files = bundle.Files ?? [];
-  const names = files.slice(0, shownFiles).map(({ Name }) => shownName(Name));
-  if (files.length > shownFiles) names.push("…");
+  const names = files.slice(0, maxShownFiles).map(({ Name }) => shownName(Name));
+  if (files.length > maxShownFiles) names.push("…");
   const icon = markup`<i class="fa fa-folder-open-o"></i>`;
   return markup`<span class="ov-file">${icon}<b>${countsOf(bundle)}</b><span>${names.join(", ")}</span></span>`;
 }

@@ -1,4 +1,4 @@
-/** People as messages show them: picture and name. */
+/** Draws people in messages: avatar and name. */
 
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import { colorOf, isWebVisitor, nameWithoutMark } from "../../../source/ui/person.ts";
@@ -11,7 +11,7 @@ interface Author {
   name: string;
 }
 
-/** Two letters on the person's colour, until the avatar cache has a picture for the class. */
+/** Shows initials on the person's colour. The avatar cache sets the picture through the class `largeChatAvatar…`. */
 export function personPicture({ uin, name }: Author): Markup {
   ovComponents.root.$broadcast("personDrawn", [uin]);
   const letters = ovService.getTwoLettersName(nameWithoutMark(name));
@@ -24,7 +24,10 @@ export function personName(name: string): Markup {
   return markup`<span class="bolder brown">W</span>&nbsp;${nameWithoutMark(name)}`;
 }
 
-/** A name inside a text. While the person is unknown, the renderer finds its place by the number and fills it in. */
+/**
+ * A name inside a text. The name of an unknown person gets the class `ov-nameless`, by which the renderer fills it in
+ * later.
+ */
 export function nameInText(uin: number, getDisplayName: (uin: number) => string): Markup {
   const name = getDisplayName(uin);
   return name === unknownName ? markup`<i class="ov-nameless" uin="${uin}">${name}</i>` : markup`${name}`;

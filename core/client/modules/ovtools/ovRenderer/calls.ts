@@ -1,4 +1,4 @@
-/** How a private call ended, in one line. */
+/** Draws the line that says how a private call ended. */
 
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import { text } from "../../../source/ui/texts.ts";
@@ -11,7 +11,9 @@ import { type MediaCallBody, readMediaCall } from "./messageBodies.ts";
 
 const states = CMD.callStates;
 
-/** The text of a state, for the caller and for the called; the places take the caller's name and the duration. */
+/**
+ * The numbers of the texts for the caller and the called user. The texts contain the caller's name and the duration.
+ */
 const texts: Record<number, [caller: CommonTextNumber, called: CommonTextNumber]> = {
   [states.server_state_rejected]: [496, 500],
   [states.server_state_cancelled]: [495, 494],
@@ -23,8 +25,8 @@ const texts: Record<number, [caller: CommonTextNumber, called: CommonTextNumber]
   [states.outgoing_call_rejected_user_not_in_contacts]: [728, 727],
   [states.incoming_call_rejected]: [506, 506],
 };
-const missed = 500;
-const fromPartner = 494;
+const missedCall = 500;
+const incomingCall = 494;
 
 export const drawCall: Drawer = ({ Msg }, context) => {
   const call = readMediaCall(Msg);
@@ -38,8 +40,8 @@ function callIcon({ Type }: MediaCallBody): Markup {
   return ovService.insertIco(["fa-phone", "fa-video-camera"][Type] ?? "fa-desktop");
 }
 
-/** What the clients tell each other of a broken connection has no number of its own, also when it broke after an hour. */
-function whyBroken({ ErrorNum, ErrorDesc }: MediaCallBody, duration: string | undefined): string {
+/** A failed connection has a description instead of an error number, even if the call failed after an hour. */
+function describeFailure({ ErrorNum, ErrorDesc }: MediaCallBody, duration: string | undefined): string {
   if (ErrorDesc === noConnection) return duration ? text("call.failedAfter", duration) : text("call.noWay");
   const why = ovService.Error(ErrorNum, ErrorDesc) ?? text("call.failed", ErrorDesc || String(ErrorNum));
   return duration ? `${why} (${duration})` : why;
@@ -50,13 +52,13 @@ function callText(call: MediaCallBody, { nick, getDisplayName }: DrawContext): M
   const isMine = ovService.IM(UINFrom);
   const seconds = Math.max(Duration, 0);
   const duration = ovService.MyFormatTime(seconds, seconds < 3600);
-  if (State === states.server_state_error) return markup`${whyBroken(call, seconds ? duration : undefined)}`;
+  if (State === states.server_state_error) return markup`${describeFailure(call, seconds ? duration : undefined)}`;
   const known = texts[State];
   if (!known) {
     const person = (uin: number) => `${getDisplayName(uin)} (UIN:${uin})`;
     return markup`Call from: ${person(UINFrom)} -> to: ${person(UINTo)} Duration: ${duration}`;
   }
   const isMissed = State === states.server_state_cancelled && !isMine && Duration < 0;
-  const id = isMissed ? missed : known[isMine ? 0 : 1];
-  return id === fromPartner ? numberedText(id, nick, duration) : numberedText(id, duration);
+  const id = isMissed ? missedCall : known[isMine ? 0 : 1];
+  return id === incomingCall ? numberedText(id, nick, duration) : numberedText(id, duration);
 }

@@ -1,4 +1,4 @@
-/** BARCODE: QR codes and the barcodes of goods, drawn from what they say. */
+/** BARCODE: draws QR codes and product barcodes from their data. */
 // @ts-expect-error: only the whole library has types, and it is ten times as large
 import * as encoders from "jsbarcode/bin/barcodes/EAN_UPC";
 import { create as createQR } from "qrcode";
@@ -17,11 +17,11 @@ export const drawBarcode: Drawer = ({ Msg }) => {
 
 interface Encoder {
   valid(): boolean;
-  /** The bars, as ones and zeros. */
+  /** Returns the bars as ones and zeros. */
   encode(): { data: string };
 }
 
-const goods: Record<string, new (data: string, options: { flat: true }) => Encoder> = {
+const productEncoders: Record<string, new (data: string, options: { flat: true }) => Encoder> = {
   upca: encoders.UPC,
   ean13: encoders.EAN13,
   ean8: encoders.EAN8,
@@ -30,18 +30,21 @@ const goods: Record<string, new (data: string, options: { flat: true }) => Encod
 function drawCode(format: string, data: string): Markup | false {
   try {
     if (format === "qrcode") return drawQR(data);
-    const Goods = goods[format];
-    if (Goods) return drawBars(data, new Goods(data, { flat: true }));
+    const ProductEncoder = productEncoders[format];
+    if (ProductEncoder) return drawBars(data, new ProductEncoder(data, { flat: true }));
   } catch {
-    // Too long.
+    // The data are too long for this code.
   }
   return false;
 }
 
-/** The most digits that the largest QR code holds. The library takes seconds to find out that a megabyte is too long. */
+/**
+ * The number of digits that the largest QR code can hold. Checked first, because the library takes seconds to reject a
+ * megabyte.
+ */
 const maxQRLength = 7089;
 
-/** Throws if the data are too long. Readers need a white edge; the style sheet gives it. */
+/** Throws if the data are too long. The white margin that scanners need is in the style sheet. */
 export function drawQR(data: string, label = data): Markup {
   if (data.length > maxQRLength) throw new RangeError("Too long for a QR code");
   const { modules } = createQR(data, { errorCorrectionLevel: "L" });

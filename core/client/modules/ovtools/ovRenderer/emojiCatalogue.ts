@@ -1,6 +1,6 @@
 /**
- * The emoji that the picker offers, in its order. A row holds the character, its name, its shortcuts and maybe keywords.
- * Every one has a picture in modules/smileys/, which is named by its digits.
+ * The emoji of the picker, in order. Each row holds the character, its name, its shortcuts and sometimes keywords. Each
+ * emoji has an image in modules/smileys/, named after its code point.
  */
 export const emojiPackages: readonly (readonly string[])[] = [
   // Faces
@@ -689,7 +689,7 @@ export const emojiPackages: readonly (readonly string[])[] = [
 `),
 ];
 
-/** All characters that have a picture, as ranges: more than the picker offers. */
+/** The code points of all emoji with an image, as ranges. There are more than in the picker. */
 export const emojiWithPicture: readonly number[] = `
   00A9 00AE
   1F004 1F0CF 1F170-1F171 1F17E-1F17F 1F18E 1F191-1F19A 1F201-1F202 1F21A 1F22F 1F232-1F23A 1F250-1F251

@@ -1,12 +1,12 @@
 /**
- * The small tag language of styled texts, which other clients write: "[p=center][font color=red style=bi]Hi[/font]".
- * What is no tag of it is text.
+ * Draws formatted text, which other clients write in a small tag language: "[p=center][font color=red
+ * style=bi]Hi[/font]". Unknown tags are shown as text.
  */
 import { escapeMarkup, Markup, withFewMarks } from "../../../source/ui/markup.ts";
 
 interface FormattedText {
   html: Markup;
-  /** It has paragraphs, whose alignment needs the whole width. */
+  /** Whether the text has paragraphs. Their alignment needs the full width. */
   hasAlign: boolean;
 }
 
@@ -21,18 +21,18 @@ const letterStyles: Record<string, string> = {
   s: "text-decoration: line-through;",
 };
 
-/** A value that does not have the form its key asks for gives nothing. */
+/** Converts attributes to CSS. Invalid values are ignored. */
 const styles: Record<string, (value: string) => string | false> = {
   indent: (value) => isNumber.test(value) && `text-indent: ${value}pt;`,
-  // Written for a white page; the style sheet keeps them readable on a dark one.
+  // Colours are meant for a white page. The style sheet makes them readable on a dark one.
   color: (value) => isColor.test(value) && `--color: ${value};`,
   bg: (value) => isColor.test(value) && `--bg: ${value};`,
   style: (letters) => [...letters].map((letter) => letterStyles[letter] ?? "").join(" "),
   size: (value) => isNumber.test(value) && `font-size: ${Math.min(Math.max(12 + 2 * Number(value), 6), 72)}px;`,
 };
 
-/** Nobody nests so many; each more would make the text slower to lay out. */
-const deepest = 100;
+/** More than any real text has. Each level makes the layout slower. */
+const maxDepth = 100;
 
 export function drawFormattedText(source: string): FormattedText {
   const open: string[] = [];
@@ -47,7 +47,7 @@ export function drawFormattedText(source: string): FormattedText {
   };
   for (const piece of withFewMarks(source).split(/(\[[^\]\n]+\])/)) {
     const [, slash, name = "", rest = ""] = /^\[(\/?)(\w*)([^\]]*)\]$/.exec(piece) ?? [];
-    const fits = slash ? !rest && open.includes(name) : /^(?:[=\s]|$)/.test(rest) && open.length < deepest;
+    const fits = slash ? !rest && open.includes(name) : /^(?:[=\s]|$)/.test(rest) && open.length < maxDepth;
     const isTag = Object.hasOwn(elements, name) && fits;
     if (!isTag) {
       html += piece.replaceAll("<", "&lt;").replace(/\r?\n/g, "<br>");

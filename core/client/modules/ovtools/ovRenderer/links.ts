@@ -1,4 +1,7 @@
-/** Links in messages. An address may come from anyone, so only what the client knows to open becomes one. */
+/**
+ * Draws links in messages. Addresses come from other people, so only schemes that the client can open safely become
+ * links.
+ */
 
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { escapeMarkup, type Markup, markup, trusted } from "../../../source/ui/markup.ts";
@@ -10,40 +13,43 @@ import { type Drawer, numberedText } from "./drawing.ts";
 import { truncate } from "./longTexts.ts";
 import { readLink } from "./messageBodies.ts";
 
-/** Draws an address that was found in a text. Both texts are escaped already. */
+/** Draws an address that was found in a text. Both arguments are already escaped. */
 export function drawLink(shown: Markup, href: Markup): Markup {
   const titled = ovService.splitOrvaneLink(href);
   if (titled) return link(trusted(titled.href), titled.title.text ? titled.title : readable(trusted(titled.href)));
   if (href.text.startsWith(ovConst.ftpPersonal)) return markup`FTP Personal`;
   if (href.text.startsWith(ovConst.ftpPublic)) return markup`FTP Public`;
-  if (isOwnPicture(href.text)) {
+  if (isServerImage(href.text)) {
     const picture = markup`<br><img class="thumbImage" src="${href}" alt="${readable(shown)}" loading="lazy">`;
     return link(href, picture, { written: shown });
   }
-  return markup`${link(href, readable(shown), { written: shown })}${outsidePost(href.text)}`;
+  return markup`${link(href, readable(shown), { written: shown })}${drawExternalPost(href.text)}`;
 }
 
-interface LinkManner {
+interface LinkOptions {
   title?: Markup | string;
-  /** What stands in the text: whoever copies or changes it needs an address that still works. */
+  /**
+   * The address as written in the text. It is used when the text is copied or edited, because the readable form may not
+   * work.
+   */
   written?: Markup | string;
 }
 
-function link(href: Markup | string, content: Markup | string, { title = href, written }: LinkManner = {}): Markup {
+function link(href: Markup | string, content: Markup | string, { title = href, written }: LinkOptions = {}): Markup {
   const [original, shown] = [markup`${written}`.text, markup`${content}`.text];
   const hidden = original && original !== shown && markup` data-written="${written}"`;
   return markup`<a href="${href}" title="${title}" target="_blank"${hidden}>${content}</a>`;
 }
 
-/** A picture on the server's own web service is shown at once. */
-function isOwnPicture(href: string): boolean {
+/** Images on the server's own web service are shown inside the message. */
+function isServerImage(href: string): boolean {
   return /\.(?:png|jpe?g)$/.test(href) && href.startsWith(`${ovService.getLocalHostPath()}/`);
 }
 
-// Signs that turn the direction of writing would let an address look like another one.
+// Control characters and marks that change the direction of writing could make an address look like another one.
 const misleading = /[\p{Cc}\u200e\u200f\u202a-\u202e\u2066-\u2069]/u;
 
-/** An address as people read it: "%D0%B0" is a letter. */
+/** Decodes an address for people: "%D0%B0" is shown as a letter. */
 function readable(address: Markup): Markup {
   if (!address.text.includes("%")) return address;
   try {
@@ -54,7 +60,7 @@ function readable(address: Markup): Markup {
   }
 }
 
-/** Where an outside service shows a single post for use in other pages. */
+/** Pages of external services that show a single post. */
 const postFrames: [post: RegExp, frame: string][] = [
   [
     /^https:\/\/(?:www\.)?(?:twitter|x)\.com\/[^/]+\/status\/(\d+)/,
@@ -64,10 +70,10 @@ const postFrames: [post: RegExp, frame: string][] = [
 ];
 
 /**
- * The way to see a post inside the message. Nothing is loaded from outside before the reader opens it, and what is loaded
- * has no access to this page.
+ * Draws a section that shows an external post. Nothing is loaded before the user opens it, and the frame can't access
+ * this page.
  */
-function outsidePost(href: string): Markup | false {
+function drawExternalPost(href: string): Markup | false {
   if (!Number(ovConst.ClientSettings.EmbedSocialSnippets)) return false;
   for (const [post, frame] of postFrames) {
     const [, id] = post.exec(href) ?? [];
@@ -80,7 +86,10 @@ function outsidePost(href: string): Markup | false {
   return false;
 }
 
-/** An address that came as such, not inside a text; null for what can't be opened safely. */
+/**
+ * Returns an address that can be opened, or null if its scheme isn't safe. For addresses that are sent in a field of
+ * their own.
+ */
 export function safeAddress(address: string): string | null {
   const scheme = schemeOf(address);
   if (scheme === undefined) return `http://${address}`;
@@ -89,7 +98,7 @@ export function safeAddress(address: string): string | null {
   return /^[\w.-]+:\d+(?:\/|$)/.test(address) ? `http://${address}` : null;
 }
 
-/** LAN_LINK: a folder of the local network. ANY_LINK: a web address. */
+/** LAN_LINK: a folder in the local network. ANY_LINK: a web address. */
 export const drawLinkMessage: Drawer = ({ Msg, MsgType }) => {
   const { Link, Desc } = readLink(Msg) ?? { Link: Msg, Desc: "" };
   const notifyText = numberedText(668);
@@ -101,11 +110,11 @@ export const drawLinkMessage: Drawer = ({ Msg, MsgType }) => {
   }
   const address = safeAddress(Link);
   const shown = readable(markup`${truncate(Desc || Link)}`);
-  const html = address ? markup`${link(address, shown, { written: Desc || Link })}${outsidePost(address)}` : shown;
+  const html = address ? markup`${link(address, shown, { written: Desc || Link })}${drawExternalPost(address)}` : shown;
   return { html, notifyText, quote: () => html };
 };
 
-/** The host opens both kinds as folders. Paths that were escaped twice begin with four backslashes. */
+/** The host opens both schemes as folders. A path that was escaped twice begins with four backslashes. */
 function folderAddress(path: string): string {
   return path.startsWith("\\\\\\\\") ? `local:${path.replaceAll("\\", "/")}` : `folder:${path}`;
 }

@@ -3,18 +3,18 @@ import { text as words } from "../../../source/ui/texts.ts";
 import { CMD } from "../../cmd/cmd.ts";
 import type { MessageType } from "./messageRecord.ts";
 
-/** So many characters are drawn at once: some pages of a book. */
-const mostDrawn = 10_000;
-/** So far back a part may end, for the sake of a whole line or word. */
-const slack = 1000;
+/** The number of characters that are drawn at once: a few pages. */
+const maxDrawnLength = 10_000;
+/** How many characters earlier a part may end, in order to end with a line or word. */
+const maxCutback = 1000;
 
 /**
- * Draws a text of any length. A megabyte of the wrong signs would keep the window busy for a minute, so of a long one only
- * the first part is drawn, and the next one as a message of the given type when its reader asks for it. What is left stands
- * there unseen: whoever copies or changes the text gets all of it.
+ * Draws a text of any length. Layout of a megabyte can block the window for a minute, so only the first part of a long
+ * text is drawn. The next one is drawn as a message of the given type when the user asks for it. The rest is in a
+ * hidden element, so that copying or editing gets the whole text.
  */
 export function drawTruncated(text: string, type: MessageType, draw: (part: string) => Markup): Markup {
-  if (text.length <= mostDrawn + slack) return draw(text);
+  if (text.length <= maxDrawnLength + maxCutback) return draw(text);
   const end = endOfPart(text);
   const more = words("message.more", (text.length - end).toLocaleString());
   const rest = trusted(escapeMarkup(text.slice(end)));
@@ -22,21 +22,21 @@ export function drawTruncated(text: string, type: MessageType, draw: (part: stri
     class="ov-rest" type="${type}" hidden>${rest}</span>`;
 }
 
-/** The first part alone, for what has no room for more. */
+/** Returns only the first part, for places that can't show more. */
 export function truncate(text: string): string {
-  return text.length > mostDrawn ? `${text.slice(0, endOfPart(text))}…` : text;
+  return text.length > maxDrawnLength ? `${text.slice(0, endOfPart(text))}…` : text;
 }
 
-/** A body that nobody can read, as it came. */
+/** Shows the body of an unreadable message as it was sent. */
 export function drawRaw(text: string): Markup {
   return drawTruncated(text, CMD.msgType.COMMENT, (part) => markup`${part}`);
 }
 
 function endOfPart(text: string): number {
   for (const gap of ["\n", " "]) {
-    const end = text.lastIndexOf(gap, mostDrawn) + 1;
-    if (end > mostDrawn - slack) return end;
+    const end = text.lastIndexOf(gap, maxDrawnLength) + 1;
+    if (end > maxDrawnLength - maxCutback) return end;
   }
-  // No sign is cut in two.
-  return /[\ud800-\udbff]/.test(text[mostDrawn - 1] as string) ? mostDrawn - 1 : mostDrawn;
+  // Never splits a surrogate pair.
+  return /[\ud800-\udbff]/.test(text[maxDrawnLength - 1] as string) ? maxDrawnLength - 1 : maxDrawnLength;
 }

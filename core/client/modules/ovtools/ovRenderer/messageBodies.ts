@@ -1,6 +1,6 @@
 /**
- * What stands in `Msg`, by message type. Most bodies are JSON that another client or the server wrote: their fields are
- * brought into form here, so that whoever draws or applies a message meets texts where it expects texts.
+ * Readers for the content of `Msg`, by message type. Most bodies are JSON written by other clients or the server. The
+ * readers convert each field to the expected type, so that the code that draws messages can rely on it.
  */
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { normalizePath } from "../files/ovPathSecurity.ts";
@@ -20,7 +20,7 @@ import {
 } from "../other/fields.ts";
 import type { Reactions } from "./messageRecord.ts";
 
-/** The JSON of some types is only the first line. */
+/** Some types have JSON only in the first line. */
 const inFirstLine =
   <T>(read: Reader<T>): Reader<T> =>
   (source) =>
@@ -31,22 +31,22 @@ export type FileMessageBody = Body<typeof readFileBody>;
 export const readFileBody = inFirstLine(
   bodyOf({
     Hash: hash,
-    /** As sent, maybe with its folders. */
+    /** The name as sent, possibly with folders. */
     FileName: name,
     UTCWriteTime: text,
-    /** Bytes. */
+    /** In bytes. */
     Size: amount,
     /** "640x480", or "-". */
     Resolution: text,
     /** The caption, or a copied table as text. */
     Desc: text,
-    /** Seconds of sound or film, 0 when unknown. */
+    /** Length of audio or video in seconds, 0 if unknown. */
     Duration: amount,
     RemoveAfterListening: flag,
   }),
 );
 
-/** The older forms: IMAGE and CLIPBOARD_EXCEL, which newer types may carry too, and FILE. */
+/** Readers of older formats: IMAGE and CLIPBOARD_EXCEL, whose format newer types may also have, and FILE. */
 export function readImageLines(message: string): FileMessageBody {
   const [key, FileName = "", UTCWriteTime = "", , Resolution = ""] = message.split("\r\n");
   return { ...noFile, Hash: hash(key), FileName, UTCWriteTime, Resolution };
@@ -68,7 +68,7 @@ const listOrNull = <T>(read: Reader<T>) => {
 export const readBundle = bodyOf({
   BundleID: text,
   Caption: name,
-  /** `Path` is the folder of the file. A file that could not be sent is listed all the same. */
+  /** `Path` is the folder of the file. Files that could not be sent are listed too. */
   Files: listOrNull(bodyOf({ Name: name, Path: path, Size: amount, Hash: hash, LastWriteTimeUTC: text, Failed: flag })),
   /** `Path` is the folder itself. */
   Folders: listOrNull(bodyOf({ Path: path })),
@@ -86,7 +86,7 @@ export const readYouTubeLink = inFirstLine(
   bodyOf({
     Title: name,
     Link: text,
-    /** A PNG in base64, and its size. */
+    /** A PNG image in base64, and its size. */
     Thumbnail: text,
     ThumbnailWidth: number,
     ThumbnailHeight: number,
@@ -94,7 +94,7 @@ export const readYouTubeLink = inFirstLine(
   }),
 );
 
-/** REPLY. The quoted message is one of any type. */
+/** REPLY. The quoted message can have any type. */
 export type ReplyBody = Body<typeof readReply>;
 export const readReply = bodyOf({
   Original: bodyOf({ UIN: number, Msg: text, Idx: number, MsgType: number, dtUTC: text }),
@@ -103,7 +103,10 @@ export const readReply = bodyOf({
 
 export const readSourceCode = bodyOf({ Msg: text, Lang: text });
 
-/** MULTILANG, a text for each language ("EN") and in `Default` the language for all others: gives the user's text. */
+/**
+ * MULTILANG: texts by language ("EN"), and in `Default` the language to use if the user's own is missing. Returns the
+ * user's text.
+ */
 export const readMultilang = inFirstLine((source) => {
   const texts = readRecord(source) ?? {};
   const languages = [ovConst.Lang.toUpperCase(), text(texts.Default), "EN"];
@@ -121,7 +124,7 @@ export const readTable = bodyOf({
   CellBorderColor: text,
   Cells: listOf(
     bodyOf({
-      /** From 0. */
+      /** Zero-based. */
       Row: number,
       Col: number,
       /** Formatted text. */
@@ -134,7 +137,7 @@ export const readTable = bodyOf({
   ),
 });
 
-/** BARCODE: what it says, and sometimes its picture, a PNG in base64. */
+/** BARCODE: its data, and sometimes its image, a PNG in base64. */
 export const readBarcode = inFirstLine(bodyOf({ Format: text, Data: text, Body: text }));
 
 /** MEDIA_CALL: how a call ended. */
@@ -142,10 +145,10 @@ export type MediaCallBody = Body<typeof readMediaCall>;
 export const readMediaCall = bodyOf({
   UINFrom: number,
   UINTo: number,
-  /** Seconds, negative when nobody answered. */
+  /** In seconds. Negative if the call was not answered. */
   Duration: number,
   State: number,
-  /** 0 voice, 1 video, else the screen. */
+  /** 0 for voice, 1 for video, other values for screen sharing. */
   Type: number,
   ErrorNum: number,
   ErrorDesc: name,
@@ -169,10 +172,10 @@ export const readKanbanNotify = bodyOf({
   ProjectName: name,
 });
 
-/** `What` is one of `ForumNotify`, `Path` the place of the post in the forum. */
+/** `What` is one of `ForumNotify`, `Path` is the path of the post in the forum. */
 export const readForumNotify = bodyOf({ What: number, DisplayName: name, Topic: name, Path: text });
 
-/** PRIVATE_REDIRECT: whose dialog goes on, who decided it, and with whom. */
+/** PRIVATE_REDIRECT: the user (`UIN`) whom `UINFrom` has redirected to `UINTo`. */
 export const readRedirect = bodyOf({
   UIN: number,
   UINFrom: number,
@@ -199,14 +202,14 @@ export const readMediaConf = bodyOf({
   Users: listOf(bodyOf({ UIN: number, Invoker: flag, Duration: number })),
 });
 
-/** TEXT_MODIFY and ADM_DELETE_MESSAGE. `Type` 0 is for all, 1 for the clients of the author alone. */
+/** TEXT_MODIFY and ADM_DELETE_MESSAGE. `Type` is 0 for all users, 1 for the author's own clients only. */
 export const readTextModify = bodyOf({ Idx: number, Type: number, MsgNew: text });
 export const readDeletion = bodyOf({ Idx: number, Type: number });
 
-/** REACTION: the message and its new reactions, which replace all earlier ones. */
+/** REACTION: the number of the message and its reactions, which replace all earlier ones. */
 export const readReaction = bodyOf({ Idx: number, Reactions: readReactions });
 
-/** What stands in the record of a message, or in the notice of a change. */
+/** Reads the reactions of a message record or of a REACTION message. */
 export function readReactions(source: unknown): Reactions {
   const record = readRecord(source);
   const Total = Array.isArray(record?.Total) ? record.Total.map(text) : [];

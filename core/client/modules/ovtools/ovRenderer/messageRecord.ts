@@ -4,70 +4,70 @@ import { ovService } from "../ovService/ovServices.ts";
 export type MessageType = (typeof msgType)[keyof typeof msgType];
 
 /**
- * A message of a private dialog or of a conference, as the models of the dialogs hand it to the conversation view. How
- * `Msg` is read depends on `MsgType`. The same object goes from hand to hand.
+ * A message of a private dialog or conference, as the conversation view gets it from the dialogs model. The format of
+ * `Msg` depends on `MsgType`. The object is shared, not copied.
  */
 export interface ChatMessageRecord {
-  /** Rising number within its dialog: edits, deletions, reactions and replies name their message by it. */
+  /** Increasing number within the dialog. Edits, deletions, reactions and replies refer to it. */
   Idx: number;
   Msg: string;
-  /** Stands in for `Msg` in some comments. */
+  /** Replaces `Msg` in some comments. */
   Text?: string;
   MsgType: MessageType;
   /** One of `msgMods`. */
   Mod?: number;
-  /** Author and addressee of a private message. */
+  /** Author and recipient of a private message. */
   UINFrom?: number;
   UINTo?: number;
   /** Author of a conference message. */
   UIN?: number;
-  /** The conference; private messages have none. */
+  /** The conference. Missing in private messages. */
   UID?: number;
   /** Display name of the author. */
   Nick?: string;
   /** Local time, "dd.mm.yyyy.hh.nn.ss.zzz". */
   dt: string;
-  /** The server's time in UTC; in a private message the local time again. */
+  /** Server time in UTC. In private messages, local time like `dt`. */
   dtUTC?: string;
   Reactions?: Reactions;
   StateFrom?: number;
   StateTo?: number;
   Sex?: number;
-  /** A new conference that the user is to hear of. */
+  /** Whether to notify the user of this new conference. */
   showNotify?: boolean;
-  /** The version that the server's list of private dialogs has with this message. */
+  /** The version of the server's list of private dialogs that includes this message. */
   DlgIdx?: number;
 
-  /** From a page of history: it goes to the head of the frame and nobody is told of it. */
+  /** The message comes from a page of history: it is added at the top, without a notification. */
   History?: boolean;
   UpSync?: boolean;
   __historyPlace?: "head" | "foot";
   noScrollDown?: boolean;
   noNotify?: boolean;
-  /** Neither counters nor notifications. */
+  /** Suppresses both counters and notifications. */
   noUpdateCounter?: boolean;
   noBlink?: boolean;
 }
 
-/** Notices and older records name their author as those of a conference do. */
+/** Notices and older records have their author in `UIN`, as conference messages do. */
 type People = Pick<ChatMessageRecord, "UINFrom" | "UINTo" | "UIN">;
 
 export function authorOf({ UINFrom, UIN }: People): number {
   return UINFrom ?? UIN ?? 0;
 }
 
-/** The other side of a private dialog. */
+/** Returns the other participant of a private dialog. */
 export function partnerOf(message: People): number {
   const author = authorOf(message);
   return ovService.IM(author) ? (message.UINTo ?? author) : author;
 }
 
-/** The dialog of a message: "UIN-12", "UID-3". */
+/** Returns the ID of a message's dialog, such as "UIN-12" or "UID-3". */
 export function dialogOf(message: People & Pick<ChatMessageRecord, "UID">): string {
   return message.UID === undefined ? `UIN-${partnerOf(message)}` : `UID-${message.UID}`;
 }
 
-/** Who reacted how: the codes with their number of users ("1F44D-3"), and each user's own ("1F44D-"). */
+/** `Total` has each reaction with its number of users ("1F44D-3"), `Details` the reaction of each user ("1F44D-"). */
 export interface Reactions {
   Total: string[];
   Details?: Record<string, string>;

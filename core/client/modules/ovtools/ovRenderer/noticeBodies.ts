@@ -1,4 +1,4 @@
-/** Messages that the server writes about something that happened elsewhere: tasks, the forum, broadcasts, redirects. */
+/** Draws messages that the server writes about events elsewhere: tasks, the forum, broadcasts and redirects. */
 
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { fillMarkup, type Markup, type MarkupValue, markup } from "../../../source/ui/markup.ts";
@@ -21,7 +21,7 @@ import { drawPlainText } from "./textMarkup.ts";
 
 const events = ovConst.KanbanEvents;
 
-/** The text of each event, and what it says after the task's address and who it was. */
+/** The text of each event, and the values that follow the task's address and the user's name in it. */
 const kanbanTexts: Record<number, [text: CommonTextNumber, values: (body: KanbanNotifyBody) => MarkupValue[]]> = {
   [events.TASK_ADDED]: [1988, (body) => [linked(body.TaskName), linked(body.Description)]],
   [events.TASK_PERFORMER_CHANGED]: [1988, (body) => [linked(body.TaskName), linked(body.Description)]],
@@ -82,7 +82,7 @@ export const drawBroadcastNotify: Drawer = ({ Msg }, { getDisplayName }) => {
   return { html: numberedText(643, ID, TotalCount, ReadCount, reader) };
 };
 
-/** The action of a notice that shows the user's own contacts. */
+/** The number of the action that opens the user's own contacts. */
 export const openPersonalContacts = 19;
 
 export const drawAction: Drawer = ({ Msg }) => {
@@ -97,7 +97,7 @@ export const drawGuestInvite: Drawer = ({ Msg }) => {
   return { html: markup`${numberedText(732)} ${linked(readGuestInvite(Msg)?.Link ?? Msg)}` };
 };
 
-/** The folders of the server's file area. */
+/** Links to folders in the server's file area. */
 export const drawPublicFolder: Drawer = () => ({ html: folder(ovConst.ftpPublic, 652) });
 export const drawPersonalFolder: Drawer = (_, { uin }) => ({ html: folder(`${ovConst.ftpPersonal}${uin}`, 653) });
 

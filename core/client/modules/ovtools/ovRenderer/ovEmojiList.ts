@@ -1,4 +1,4 @@
-/** Which emoji there are, and which of them the user likes best. */
+/** The list of emoji, and how often the user has used each. */
 import { ovConst } from "../../../source/service/ovConst.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
@@ -6,12 +6,12 @@ import { emojiPackages, emojiWithPicture } from "./emojiCatalogue.ts";
 
 declare module "../other/ovComponents.ts" {
   interface PageEvents {
-    /** A user has logged in. */
+    /** Raised when a user has logged in. */
     loadPopularEmoji(): void;
   }
 }
 
-/** How often each character was used; those of equal number stay in the order of their first use. */
+/** The number of uses of each character. Equal counts stay in the order of first use. */
 type EmojiCounts = Record<string, number>;
 
 interface EmojiStorage {
@@ -19,7 +19,7 @@ interface EmojiStorage {
   load(take: (counts: unknown) => void): void;
 }
 
-const saveDelay = 2000;
+const saveDelayMs = 2000;
 const withPicture = new Set(emojiWithPicture);
 const allRows = emojiPackages.flat();
 
@@ -32,12 +32,12 @@ export class OvEmojiList {
   #saving = false;
   readonly #storage: EmojiStorage | undefined;
 
-  /** Without a storage the counts end with the page. */
+  /** Without a storage, the counts are lost when the page is closed. */
   constructor(storage?: EmojiStorage) {
     this.#storage = storage;
   }
 
-  /** The rows of one of the packages 1 to 7. */
+  /** Returns the rows of a package, numbered 1 to 7. */
   getPackage(number: number): readonly string[] {
     return emojiPackages[number - 1] ?? [];
   }
@@ -50,7 +50,7 @@ export class OvEmojiList {
     return emojiWithPicture;
   }
 
-  /** The rows of the picker that were used most. */
+  /** Returns the most frequently used rows of the picker. */
   getFavorites(limit?: number): string[] {
     return Object.entries(this.#counts)
       .sort(([, a], [, b]) => b - a)
@@ -59,7 +59,7 @@ export class OvEmojiList {
       .slice(0, limit || 20);
   }
 
-  /** Counts the emoji of a text that was sent. */
+  /** Counts the emoji of a sent text. */
   trackEmojisInText(text: string): void {
     for (const character of text) {
       if (withPicture.has(character.codePointAt(0) as number)) this.incPopularSmileCount(character);
@@ -73,10 +73,10 @@ export class OvEmojiList {
     setTimeout(() => {
       this.#saving = false;
       this.#storage?.save(JSON.stringify(this.#counts));
-    }, saveDelay);
+    }, saveDelayMs);
   }
 
-  /** Takes the counts of the user who has logged in. */
+  /** Loads the counts of the logged-in user. */
   load(): void {
     this.#storage?.load((stored) => {
       if (!stored) return;
@@ -88,12 +88,12 @@ export class OvEmojiList {
 
 const rowOf = new Map(allRows.map((row) => [characterOf(row), row]));
 
-/** The character itself, which a row writes as "&#x1F600". */
+/** Returns the character of a row, which begins with a code such as "&#x1F600". */
 export function characterOf(row: string): string {
   return String.fromCodePoint(Number.parseInt(row.slice(3), 16));
 }
 
-/** The list with the counts of whoever is logged in, which lie in the host's profile. */
+/** Creates the list for the logged-in user. The host stores the counts in the profile. */
 export function emojiOfUser(root: RootScope): OvEmojiList {
   const owner = () => [ovConst.ServerInfo.ID, ovConst.UserInfo.UIN, ovConst.storageOpts.POPULARSMILES] as const;
   const list = new OvEmojiList({

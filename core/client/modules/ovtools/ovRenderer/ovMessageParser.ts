@@ -1,4 +1,4 @@
-/** Draws the body of a message, whatever its type and whoever wrote it. */
+/** Draws the body of a message of any type. */
 
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { markup, trusted } from "../../../source/ui/markup.ts";
@@ -32,7 +32,7 @@ import { drawVideoLink } from "./videoLink.ts";
 
 const types = CMD.msgType;
 
-/** Never throws: a body that can't be drawn is shown as it came. */
+/** Never throws: a message that can't be drawn is shown as raw data. */
 export const drawMessage: DrawMessage = (message, context) => {
   try {
     const draw = drawers[message.MsgType];
@@ -46,7 +46,7 @@ export const drawMessage: DrawMessage = (message, context) => {
 
 const drawWritten: Drawer = ({ Msg }, context) => written(Msg, context);
 
-/** Before the first paragraph sign stands nothing for people. */
+/** The text begins at the first paragraph mark. What comes before it is not meant for the reader. */
 const drawOldText: Drawer = ({ Msg }, context) => {
   return written(paragraphs(Msg.slice(Math.max(Msg.indexOf(ovConst.ovPara), 0))), context);
 };
@@ -63,10 +63,10 @@ function written(text: string, context: DrawContext): Drawn {
   };
 }
 
-/** A few emoji without a word are shown large. */
+/** Up to three emoji without text are shown large. */
 const isOnlyEmoji = /^(?:<img [^>]*>(?:<span hidden>..<\/span>|\s|\ufe0f)*){1,3}$/;
 
-/** Other clients write entities into comments, so only tags are taken out. */
+/** Other clients write HTML entities into comments, so only "<" is escaped. */
 const drawComment: Drawer = ({ Msg, Text }) => {
   const draw = (part: string) => trusted(part.replaceAll("<", "&lt;").replaceAll("\r\n", "<br>"));
   return {
@@ -97,7 +97,7 @@ const drawStyled: Drawer = ({ Msg }) => {
   return { html, isWide };
 };
 
-/** Every message has its drawer. Others have one when they are drawn inside a notice, or can be inside a message. */
+/** All types of the kind "message" need an entry. Other types have one if a notice or another message contains them. */
 type Drawers = Record<TypesOf<"message">, Drawer> & Partial<Record<MessageType, Drawer>>;
 
 const drawers: Drawers = {

@@ -1,4 +1,4 @@
-/** Messages inside messages: what a reply answers to, and what was forwarded. */
+/** Draws messages that contain another message: replies and forwarded messages. */
 
 import { fillMarkup, type Markup, markup } from "../../../source/ui/markup.ts";
 import { ovService } from "../ovService/ovServices.ts";
@@ -21,19 +21,19 @@ export const drawReply: Drawer = ({ Msg }, context, drawInside) => {
   const author = markup`<b>${nameInText(UIN, context.getDisplayName)}</b> <time>${time}</time>`;
   const quote = markup`<div class="quoteMessage">
     <div class="quoteUserName finger" role="button" tabindex="0" uin="${UIN}" Idx="${Idx}">${author}</div>
-    <div class="ov-quoted">${quoted(Original, context, drawInside)}</div></div>`;
+    <div class="ov-quoted">${drawQuoted(Original, context, drawInside)}</div></div>`;
   return { html: markup`${quote}${answer}`, notifyText: answer, quote: () => beginningOf(answer) };
 };
 
-/** A message as others quote it. What can't be shown small is named, and of a text the beginning is enough. */
-function quoted(original: Original, context: DrawContext, drawInside: DrawMessage): Markup {
+/** Draws a quoted message in a short form: the beginning of a text, or the name of what can't be drawn small. */
+function drawQuoted(original: Original, context: DrawContext, drawInside: DrawMessage): Markup {
   const { UIN } = original;
   const author = { ...context, uin: UIN, nick: context.getDisplayName(UIN) };
   const { html, notifyText, isBlock, quote } = drawInside(asMessage(original), author);
   return quote?.() ?? beginningOf((isBlock && notifyText) || html);
 }
 
-/** More than a quote has room for. */
+/** More than fits into a quote. */
 const beginning = /^.{0,600}/su;
 
 export function beginningOf(said: Markup | string): Markup {
@@ -45,13 +45,12 @@ function asMessage({ MsgType, Msg, Idx }: Original): ChatMessageRecord {
   return { MsgType: MsgType as MessageType, Msg, Idx, dt: "" };
 }
 
-/** Draws the forwarded message by its own type. */
 export const drawForward: Drawer = ({ Msg }, context, drawInside) => {
   const container = ovService.parseForwardContainer(Msg);
   if (!container) return { html: markup`${ovService.Lang(992)}` };
   const { AuthorUIN, SourcePlace, SourceID, Original } = container;
   const message = { ...asMessage({ ...Original, UIN: AuthorUIN } as Original), dtUTC: Original.dtUTC };
-  // It stands among the others, whatever it holds.
+  // A forwarded message always joins the header of its author, whatever it contains.
   const { header, ...drawn } = drawInside(message, {
     ...context,
     uin: AuthorUIN,
@@ -66,7 +65,7 @@ export const drawForward: Drawer = ({ Msg }, context, drawInside) => {
       srcconftype="${confType}" idx="${Original.Idx}">${ovService.insertIco("fa-share")} ${title}</div>`;
   return { ...drawn, html: markup`${badge}${drawn.html}` };
 
-  /** The conference, or the other one of the two who talked. */
+  /** Returns the conference, or the partner in the private dialog, from which the message was forwarded. */
   function source(): Markup | string {
     if (SourcePlace === 2) return container?.SourceName ?? "";
     const partner = [Number(Original.UINTo), SourceID, context.uin].find((uin) => uin && uin !== AuthorUIN);

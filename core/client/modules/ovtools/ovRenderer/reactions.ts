@@ -1,4 +1,4 @@
-/** The reactions under a message, and the choice that appears beside it. */
+/** Draws the reactions below a message and the list to choose one from. */
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { personPicture } from "./authors.ts";
@@ -7,7 +7,7 @@ import { readReactions } from "./messageBodies.ts";
 import type { Reactions } from "./messageRecord.ts";
 import { hasPicture } from "./ovEmojiList.ts";
 
-/** In the order of the choice. */
+/** In the order in which they are offered. */
 export const reactionCodes: readonly string[] = [
   "1F642", // slightly smiling
   "1F44D",
@@ -27,21 +27,21 @@ export const reactionCodes: readonly string[] = [
   "1F37A",
 ];
 
-/** Up to so many people are shown with their pictures, more as a number. */
+/** Up to this many users are shown with their avatars, more only as a number. */
 const maxPictures = 3;
 
 export interface ReactionContext extends Pick<DrawContext, "getDisplayName"> {
-  /** The user has the right to react. */
+  /** Whether the user has the right to react. */
   mayReact: boolean;
 }
 
 /**
- * A click on a picture reads the number of the message from the element three levels above, so the depth of the pictures
- * is the same everywhere.
+ * The click handler reads the message's number from the element three levels above the emoji, so the emoji must always
+ * be nested equally deep.
  */
 export function drawReactions(source: Reactions | undefined, { getDisplayName, mayReact }: ReactionContext): Markup {
   const { Total, Details = {} } = readReactions(source);
-  // However often a picture is named, and however that is written, it is drawn once.
+  // Draws each emoji once, even if the sender lists it repeatedly or writes its code differently.
   const named = new Map(Total.map(splitEntry).map((entry) => [Number.parseInt(entry.code, 16), entry]));
   const totals = [...named].filter(([picture]) => hasPicture(picture)).map(([, entry]) => entry);
   if (!totals.length) return markup`<span class="emjPlace${mayReact && " emjFirstSelect"}"></span>`;
@@ -59,23 +59,23 @@ export function drawReactions(source: Reactions | undefined, { getDisplayName, m
 }
 
 /**
- * Puts the choice of reactions beside its button as soon as somebody points there: sixteen pictures for each message would
- * be most of a dialog.
+ * Adds the list of reactions when the pointer reaches its button: sixteen images for every message would be most of the
+ * dialog's elements.
  */
 export function offerReactions(button: Element): void {
   const isFirst = button.classList.contains("emjFirstSelect");
   const place = isFirst ? button : button.parentElement;
   if (!place || place.querySelector(".emjAllSmiles")) return;
   const taken = new Set([...place.querySelectorAll(".emjClick")].map((picture) => picture.getAttribute("code")));
-  const free = reactionCodes.filter((code) => !taken.has(code));
-  place.insertAdjacentHTML("beforeend", markup`<span class="emjAllSmiles">${free.map(reaction)}</span>`.text);
+  const available = reactionCodes.filter((code) => !taken.has(code));
+  place.insertAdjacentHTML("beforeend", markup`<span class="emjAllSmiles">${available.map(reaction)}</span>`.text);
 }
 
 function reaction(code: string): Markup {
   return ovService.insertSmileyImg(code, "emjClick");
 }
 
-/** "1F44D-3": a code and how many chose it. */
+/** Splits "1F44D-3" into the code and the number of users. */
 function splitEntry(entry: string): { code: string; count: number } {
   const [code = "", count] = entry.split("-", 2);
   return { code, count: Number(count) || 0 };

@@ -1,4 +1,4 @@
-/** TABLE: a grid of cells with formatted texts. */
+/** TABLE: draws a grid of cells with formatted text. */
 import { type Markup, markup, trusted } from "../../../source/ui/markup.ts";
 import type { Drawer } from "./drawing.ts";
 import { drawFormattedText, isColor } from "./formattedText.ts";
@@ -12,11 +12,11 @@ interface Span {
   columns: number;
 }
 
-/** More than anybody reads in a message; larger numbers are a mistake, or worse. */
-const largest = 500;
-const mostPlaces = 10_000;
-/** A table with more text than this is shown without its grid, a part at a time. */
-const mostText = 100_000;
+/** The maximum of rows and of columns. Larger numbers are mistakes or attacks. */
+const maxRowsOrColumns = 500;
+const maxCells = 10_000;
+/** A table with more text is shown as plain text, one part at a time. */
+const maxTextLength = 100_000;
 
 const isLength = /^\d+(\.\d+)?([a-z]+|%)?$/i;
 const isWord = /^[a-z-]+$/i;
@@ -25,20 +25,20 @@ export const drawTable: Drawer = ({ Msg }) => {
   const table = readTable(Msg);
   if (!table) throw new Error("A table without a body");
   const length = table.Cells.reduce((sum, { Text }) => sum + Text.length, 0);
-  if (length > mostText) return { html: drawPlainText(asText(table)) };
-  const columns = Math.min(Math.trunc(table.Cols) || 1, largest);
-  const rows = Math.min(Math.trunc(table.Rows), largest, Math.trunc(mostPlaces / columns));
-  // A place is empty, holds a cell, or is covered by a neighbour's.
+  if (length > maxTextLength) return { html: drawPlainText(asText(table)) };
+  const columns = Math.min(Math.trunc(table.Cols) || 1, maxRowsOrColumns);
+  const rows = Math.min(Math.trunc(table.Rows), maxRowsOrColumns, Math.trunc(maxCells / columns));
+  // Each position is empty, has a cell, or (null) is covered by a cell that spans it.
   const grid = Array.from({ length: rows }, () => Array<Markup | null>(columns).fill(empty));
   for (const cell of table.Cells) {
     const row = grid[cell.Row];
-    if (row?.[cell.Col] === empty) row[cell.Col] = drawCell(cell, cover(grid, cell));
+    if (row?.[cell.Col] === empty) row[cell.Col] = drawCell(cell, reserveSpan(grid, cell));
   }
   const lines = grid.map((row) => markup`<tr>${row}</tr>`);
   return { html: markup`<table class="intextTable"${tableStyle(table)}>${lines}</table>`, isWide: true, isBlock: true };
 };
 
-/** A line for each row, as spreadsheets take it. */
+/** One line per row with tabs between the cells, as spreadsheets expect it. */
 function asText({ Cells }: TableBody): string {
   const rows = Map.groupBy(Cells, ({ Row }) => Row);
   return [...rows.values()].map((row) => row.map(({ Text }) => Text).join("\t")).join("\r\n");
@@ -46,8 +46,11 @@ function asText({ Cells }: TableBody): string {
 
 const empty = markup`<td>&nbsp;</td>`;
 
-/** A cell takes the places that it spans as far as they are free: browsers need ages for cells that lie over each other. */
-function cover(grid: (Markup | null)[][], { Row, Col, RowSpan, ColSpan }: Cell): Span {
+/**
+ * Reserves the positions that a cell spans, as far as they are free. Overlapping cells would make the layout extremely
+ * slow.
+ */
+function reserveSpan(grid: (Markup | null)[][], { Row, Col, RowSpan, ColSpan }: Cell): Span {
   const isFree = (row: number, column: number) => grid[row]?.[column] === empty;
   let columns = 1;
   while (columns < ColSpan && isFree(Row, Col + columns)) columns++;

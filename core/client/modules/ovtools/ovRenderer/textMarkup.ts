@@ -1,4 +1,4 @@
-/** The way of a written text into markup: lines, old inline components, links, emoji. */
+/** Converts the text of a message to markup: line breaks, inline components of old clients, links and emoji. */
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { escapeMarkup, Markup, markup, trusted } from "../../../source/ui/markup.ts";
 import { CMD } from "../../cmd/cmd.ts";
@@ -16,17 +16,17 @@ function drawPart(text: string, { getDisplayName }: Pick<DrawContext, "getDispla
   let html = lines(text);
   if (text.includes(ovConst.terminator2)) html = ovService.replaceOvComponents(html, getDisplayName);
   html = drawEmoji(ovService.ReplaceURLs(html, { callback: drawLink }));
-  const manners = [rightToLeft.test(text) && "ov-bidi", indented.test(text) && "ov-indented"].filter(Boolean);
-  return manners.length ? markup`<div class="${manners.join(" ")}">${html}</div>` : html;
+  const classes = [rightToLeft.test(text) && "ov-bidi", indented.test(text) && "ov-indented"].filter(Boolean);
+  return classes.length ? markup`<div class="${classes.join(" ")}">${html}</div>` : html;
 }
 
-/** Letters of Hebrew, Arabic and their neighbours. */
+/** Hebrew, Arabic and related scripts. */
 const rightToLeft = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
 
-/** Pasted code and hand-made columns live by their blanks. */
+/** Pasted code and hand-made columns need their spaces preserved. */
 const indented = /^[ \t]|[ \t]{2}|\t/m;
 
-/** Texts without emoji and components: notices and quotes. */
+/** For notices and quotes: without emoji and inline components. */
 export function drawPlainText(text: string): Markup {
   return drawTruncated(text, CMD.msgType.TEXT, (part) => ovService.ReplaceURLs(lines(part), { callback: drawLink }));
 }
@@ -35,35 +35,35 @@ export function lines(text: string): Markup {
   return trusted(escapeMarkup(text).replaceAll("\r\n", "<br>"));
 }
 
-/** Texts of old clients: each paragraph has a sign in front. */
+/** Converts a text of old clients, which has a mark before each paragraph. */
 export function paragraphs(text: string): string {
   const pieces = text.replaceAll("\u000b", "").split(ovConst.ovPara);
   if (!pieces[0]?.trim()) pieces.shift();
   return pieces.join("\r\n");
 }
 
-// Tags are matched too, so that nothing inside them changes. No picture lies outside of these ranges.
+// Also matches tags, so that nothing inside them is replaced. All emoji with an image are in these ranges.
 const emojiOrTag = /<[^>]*>|([©®\u203c-\u3299]|[\ud83c-\ud83e][\udc00-\udfff])(\ud83c[\udffb-\udfff])?/g;
 const emojiRange = /[©®\u203c-\u3299\ud83c-\ud83e]/;
 
-/** More would hold the window up: the others stay characters. */
-const mostPictures = 500;
+/** More images would block the window. Further emoji remain characters. */
+const maxImages = 500;
 
-/** Puts pictures in the place of emoji, one for each character. */
+/** Replaces emoji with images, one for each character. */
 export function drawEmoji(html: Markup): Markup {
-  // Who wants no pictures among the words has set it so.
+  // The setting switches the images off.
   if (Number(ovConst.ClientSettings.SysEventsEnableEmotions) || !emojiRange.test(html.text)) return html;
-  let left = mostPictures;
+  let left = maxImages;
   const draw = (found: string, emoji?: string, tone?: string) => {
     const code = emoji?.codePointAt(0);
     if (!code || !hasPicture(code) || left-- <= 0) return found;
-    // The pictures have no tones of skin, but whoever copies the text gets it whole.
+    // The images have no skin tones. The tone is kept in a hidden element, so that copying gets the original text.
     return `${ovService.insertSmileyImg(code).text}${tone ? `<span hidden>${tone}</span>` : ""}`;
   };
   return new Markup(html.text.replace(emojiOrTag, draw));
 }
 
-/** What a piece of markup says, for places that show plain text. */
+/** Converts markup to plain text. */
 export function plainText(html: Markup | string): string {
   if (typeof html === "string") return html;
   return html.text

@@ -1,4 +1,4 @@
-/** YOUTUBE_LINK: a video on the internet, with its picture inside the message. */
+/** YOUTUBE_LINK: draws a link to a video on the internet, with its thumbnail. */
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import { pictureAddress } from "../other/pictureData.ts";
 import { type Drawer, numberedText } from "./drawing.ts";
@@ -14,7 +14,10 @@ export const drawVideoLink: Drawer = ({ Msg }, { msgIdx }) => {
   return { html, notifyText: numberedText(570), isBlock: true, quote: () => html };
 };
 
-/** Its title and its picture. Both lead to it, and the picture is found by the video and the message. */
+/**
+ * Title and thumbnail both link to the video. The IDs of the elements contain the video's hash and the message's
+ * number.
+ */
 function videoPreview(video: VideoLink, msgIdx: number): Markup {
   const { Title, Link, Thumbnail, ThumbnailWidth: width, ThumbnailHeight: height, URLHash } = video;
   const address = Link && safeAddress(Link);
@@ -24,7 +27,7 @@ function videoPreview(video: VideoLink, msgIdx: number): Markup {
   const source = pictureAddress(Thumbnail);
   if (!source) return head;
   const key = `${URLHash}${msgIdx}`;
-  const room = width > 0 && height > 0 && markup` width="${width}" height="${height}"`;
-  const picture = markup`<img id="img_${key}" src="${source}"${room} alt="">`;
+  const dimensions = width > 0 && height > 0 && markup` width="${width}" height="${height}"`;
+  const picture = markup`<img id="img_${key}" src="${source}"${dimensions} alt="">`;
   return markup`${head}<a id="link_${key}" class="ov-video"${link}>${picture}</a>`;
 }
