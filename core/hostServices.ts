@@ -17,7 +17,7 @@ export interface HostServices extends CommandHost {
   /** Handles a command of the page for the chat server. */
   toServer(message: unknown, answer: (text: string) => void): void;
   /** Sends the quit command, so that the server ends the session at once. */
-  takeLeave(): void;
+  quitSession(): void;
 }
 
 interface ServiceActions extends PowerActions {
@@ -43,7 +43,7 @@ export function startServices(window: BrowserWindow, actions: ServiceActions): H
       const { CMD: code, DATA } = Get_CMD(String(message));
       UniversalParser(code, DATA, answer);
     },
-    takeLeave() {
+    quitSession() {
       if (GetConnection()) UniversalParser(CMD.cs_quit);
     },
   };

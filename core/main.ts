@@ -1,11 +1,11 @@
 import { app, dialog, shell } from "electron";
 import { logLevel, SetLogLevel } from "./service/quorlConsole.ts";
 
-const oldestShell = 39;
+const minElectronVersion = 39;
 const downloadPage = "https://orvane.example/download";
 
 SetLogLevel(process.env.ORVANE_LOG === "full" ? logLevel.L_Full : logLevel.INFO);
-if (Number.parseInt(process.versions.electron ?? "0", 10) >= oldestShell) {
+if (Number.parseInt(process.versions.electron ?? "0", 10) >= minElectronVersion) {
   const { startUp } = await import("./startUp.ts");
   startUp();
 } else {

@@ -1,6 +1,6 @@
 import { BrowserWindow, desktopCapturer, screen } from "electron";
 import type { DesktopSource } from "./client/modules/cmd/bridge.ts";
-import { choosePlace, defaultSize, type SavedBounds } from "./savedBounds.ts";
+import { chooseBounds, defaultSize, type SavedBounds } from "./savedBounds.ts";
 import { error, messageOf, reason } from "./service/quorlConsole.ts";
 import { OVPathes } from "./service/records.ts";
 
@@ -8,10 +8,10 @@ const startPage = `${OVPathes.Index}/client/index.html`;
 
 /** Opens the program's only window and loads the page. Calls `giveUp` if the page can't be loaded. */
 export function createMainWindow(saved: SavedBounds, show: boolean, giveUp: (failure: unknown) => void): BrowserWindow {
-  const place = choosePlace(saved, (rectangle) => screen.getDisplayMatching(rectangle).bounds);
+  const bounds = chooseBounds(saved, (rectangle) => screen.getDisplayMatching(rectangle).bounds);
   const window = new BrowserWindow({
     ...defaultSize,
-    ...place,
+    ...bounds,
     show,
     minWidth: 640,
     minHeight: 450,
@@ -27,10 +27,10 @@ export function createMainWindow(saved: SavedBounds, show: boolean, giveUp: (fai
       backgroundThrottling: false,
     },
   });
-  if (place.x !== undefined) {
+  if (bounds.x !== undefined) {
     // On Windows, display scaling and the window frame can change the bounds that were passed to the constructor.
     try {
-      window.setBounds(place);
+      window.setBounds(bounds);
     } catch (failure) {
       error(`setBounds: ${messageOf(failure)}`);
     }

@@ -2,7 +2,7 @@
 import { ipcRenderer } from "electron";
 import type { PictureControl, ShownPicture } from "./client/modules/cmd/channelRecords.ts";
 
-const [smallest, largest, step] = [0.2, 20, 1.2];
+const [minScale, maxScale, zoomFactor] = [0.2, 20, 1.2];
 
 const control = (what: PictureControl): void => ipcRenderer.send("previewCtrl", what);
 
@@ -35,7 +35,7 @@ ipcRenderer.on("previewImg", (_event, { name, url, excuse, content }: ShownPictu
     show(Math.min(1, area.clientWidth / naturalWidth, area.clientHeight / naturalHeight));
     const zoom = (event: WheelEvent): void => {
       event.preventDefault();
-      const next = Math.min(largest, Math.max(smallest, event.deltaY < 0 ? scale * step : scale / step));
+      const next = Math.min(maxScale, Math.max(minScale, event.deltaY < 0 ? scale * zoomFactor : scale / zoomFactor));
       if (next !== scale) show(next);
     };
     area.addEventListener("wheel", zoom, { passive: false });

@@ -5,7 +5,7 @@ import { important, log } from "./service/quorlConsole.ts";
 import { GetConnection } from "./service/session/ovconnect.ts";
 import { UniversalParser } from "./service/session/web_client_connect.ts";
 
-const dropDelay = 100;
+const disconnectDelayMs = 100;
 
 export interface PowerActions {
   send: SendToPage;
@@ -25,7 +25,7 @@ export function watchPower({ send, refreshLogFile, close }: PowerActions): void 
     important('Send "Quit" to server');
     send(CMD.ec_system_suspend);
     UniversalParser(CMD.cs_quit);
-    setTimeout(() => send(CMD.ec_drop_connect), dropDelay);
+    setTimeout(() => send(CMD.ec_drop_connect), disconnectDelayMs);
   });
   powerMonitor.on("resume", () => {
     if (isAwake) return;

@@ -29,7 +29,7 @@ export function saveBounds(name: BoundsName, value: number[]): void {
  * display, because that display may have been unplugged. The saved size is used only if it fits the display in at least
  * one direction. Without a saved position, the saved size is used as it is.
  */
-export function choosePlace(
+export function chooseBounds(
   { position, size }: SavedBounds,
   displayAt: (rectangle: Rectangle) => Rectangle | undefined,
 ): Partial<Rectangle> {
@@ -43,9 +43,9 @@ export function choosePlace(
 }
 
 /** Windows counts an invisible frame border, so a window at the left edge of a display has a slightly smaller x. */
-const unseenEdge = 8;
+const frameMargin = 8;
 const isWithin = (at: number, start: number, length: number): boolean =>
-  at >= start - unseenEdge && at < start + length;
+  at >= start - frameMargin && at < start + length;
 
 function load(name: BoundsName): Pair | undefined {
   const { userStorage } = DbWork.do;

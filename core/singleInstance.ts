@@ -11,8 +11,8 @@ import { log, warn } from "./service/quorlConsole.ts";
  * database. From another desktop, the second start can also ask the running client to quit and take over. Not needed on
  * macOS.
  */
-const startLocalPort = 32019;
-const answerTime = 5000;
+const firstPort = 32019;
+const answerTimeoutMs = 5000;
 
 interface PidFile {
   id: string;
@@ -22,10 +22,10 @@ interface PidFile {
 }
 
 /** Sent after the ID, this asks the running client to quit. */
-export const leave = " leave";
+export const quitOrder = " leave";
 
 /** The X display without its screen number. Empty on Windows, which has no stable name for a desktop. */
-const ownDesktop = (): string => (process.env.DISPLAY ?? "").replace(/\.\d+$/, "");
+const currentDesktop = (): string => (process.env.DISPLAY ?? "").replace(/\.\d+$/, "");
 
 function readPidFile(path: string): PidFile | undefined {
   let text: string;
@@ -43,14 +43,14 @@ function readPidFile(path: string): PidFile | undefined {
 /** Whether the running client's window is on another desktop of this computer, such as one left open at work. */
 export function isOnOtherDesktop(pidPath: string): boolean {
   const desktop = readPidFile(pidPath)?.desktop;
-  return Boolean(desktop && ownDesktop()) && desktop !== ownDesktop();
+  return Boolean(desktop && currentDesktop()) && desktop !== currentDesktop();
 }
 
 /**
  * Asks the running client of this profile to show its window. Resolves to false if there is none, so that this start
  * can go on, and to undefined if a process accepted the connection but didn't answer in time.
  */
-export function callRunningInstance(pidPath: string, order: "" | typeof leave = ""): Promise<boolean | undefined> {
+export function callRunningInstance(pidPath: string, order: "" | typeof quitOrder = ""): Promise<boolean | undefined> {
   const pid = readPidFile(pidPath);
   const { promise, resolve } = Promise.withResolvers<boolean | undefined>();
   if (!pid) return Promise.resolve(false);
@@ -60,7 +60,7 @@ export function callRunningInstance(pidPath: string, order: "" | typeof leave = 
     socket.destroy();
     resolve(isRunning);
   };
-  const timer = setTimeout(finish, answerTime);
+  const timer = setTimeout(finish, answerTimeoutMs);
   socket.once("data", (answer) => {
     log(`data: ${answer}`);
     finish(answer.toString() === "OK");
@@ -88,18 +88,18 @@ export async function listenForStarts(
     socket.once("data", (text) => {
       log(`localSRV: ${text}`);
       const heard = text.toString();
-      const act = heard === id ? show : heard === id + leave ? end : undefined;
+      const act = heard === id ? show : heard === id + quitOrder ? end : undefined;
       socket.end(act ? "OK" : "FAIL");
       act?.();
     });
   });
   // On a computer that many users share, each with their own client, the first ports may all be in use.
   const isListening =
-    (await listenFrom(server, startLocalPort, 10, "127.0.0.1")) || (await listenFrom(server, 0, 0, "127.0.0.1"));
+    (await listenFrom(server, firstPort, 10, "127.0.0.1")) || (await listenFrom(server, 0, 0, "127.0.0.1"));
   if (!isListening) return undefined;
   server.on("error", (failure) => warn(`localSRV: ${failure.message}`));
   const { port } = server.address() as AddressInfo;
-  await WriteFile(pidPath, `${id}\r\n${port}\r\n${ownDesktop()}`);
+  await WriteFile(pidPath, `${id}\r\n${port}\r\n${currentDesktop()}`);
   log(`Later starts call at port ${port}`);
   return server;
 }

@@ -20,7 +20,7 @@ import { getProfilePath, profileFolder, testProfile } from "./service/Profile.ts
 import { DublicateToFile, error, immediately, log, messageOf, reason } from "./service/quorlConsole.ts";
 import { InitOVPathes, jPackage, OVPathes } from "./service/records.ts";
 import { formatDate } from "./service/text.ts";
-import { callRunningInstance, isOnOtherDesktop, leave, listenForStarts } from "./singleInstance.ts";
+import { callRunningInstance, isOnOtherDesktop, listenForStarts, quitOrder } from "./singleInstance.ts";
 import { quitWhenClosed, registerShowKey, restorePage, watchWindow } from "./windowEvents.ts";
 
 /** The profile is named after the folder of this path. If Electron runs the source tree, its own path doesn't fit. */
@@ -29,17 +29,17 @@ const executable = process.defaultApp ? "Orvane/orvane" : app.getPath("exe");
 let mainWindow: BrowserWindow | undefined;
 /** The page's commands wait for this promise. */
 let services: Promise<HostServices>;
-let started: HostServices | undefined;
-let listener: Server | undefined;
+let loadedServices: HostServices | undefined;
+let startListener: Server | undefined;
 
 /** Whether this start installs an update instead of showing the window. */
 const isUpdateStart =
   process.argv.includes(updateSwitches.updateConsoleCMD) && !process.argv.includes(updateSwitches.normalStart);
 
 /** How long to retry a database in use. Covers another start that has opened it but can't be contacted yet. */
-const startTime = 8000;
+const startTimeoutMs = 8000;
 /** The same if the running client accepts connections but is too busy to answer. */
-const busyTime = 40_000;
+const busyTimeoutMs = 40_000;
 
 const needsOneInstance = process.platform !== "darwin";
 
@@ -48,7 +48,7 @@ export function startUp(): void {
   process.on("uncaughtException", (failure) => immediately(`Uncaught Exception: ${reason(failure)}`));
   process.on("unhandledRejection", (failure) => immediately(`Unhandled Rejection at Promise: ${reason(failure)}`));
   if (process.argv.includes("--disable-gpu")) app.disableHardwareAcceleration();
-  keepPageDataInProfile();
+  storePageDataInProfile();
   // URLs of the server's files contain the session key, which must not be written to disk.
   app.commandLine.appendSwitch("disable-http-cache");
   if (process.platform === "linux") app.setDesktopName("orvaneclient.desktop");
@@ -56,12 +56,12 @@ export function startUp(): void {
   app.on("window-all-closed", () => {});
   app.on("activate", showWindow);
   // If the program is ended by a signal or from the dock, closing the window must quit it, not hide it.
-  app.on("before-quit", takeLeave);
+  app.on("before-quit", endSession);
   app.whenReady().then(startClient).catch(giveUp);
 }
 
 /** Stores the page's data in the profile instead of Electron's default folder. Must run before Electron is ready. */
-function keepPageDataInProfile(): void {
+function storePageDataInProfile(): void {
   const profile = profileFolder(executable);
   const folder = `${profile}/browser`;
   try {
@@ -131,8 +131,8 @@ async function openDatabase(path: string, pidPath: string): Promise<boolean> {
       DbWork.connect();
       return true;
     } catch (failure) {
-      const patience = isRunning === undefined ? busyTime : startTime;
-      if (Date.now() > began + patience || !isDatabaseInUse(failure)) throw failure;
+      const timeoutMs = isRunning === undefined ? busyTimeoutMs : startTimeoutMs;
+      if (Date.now() > began + timeoutMs || !isDatabaseInUse(failure)) throw failure;
     }
   }
 }
@@ -148,7 +148,7 @@ async function offerToMove(pidPath: string): Promise<void> {
     defaultId: 1,
     cancelId: 0,
   });
-  if (response === 1 && (await callRunningInstance(pidPath, leave))) app.relaunch();
+  if (response === 1 && (await callRunningInstance(pidPath, quitOrder))) app.relaunch();
 }
 
 function openWindow(): BrowserWindow {
@@ -160,12 +160,12 @@ function openWindow(): BrowserWindow {
   if (mode === "maximized") window.maximize();
   watchWindow(window, sendToPage);
   // This client needs a moment to end. A start during that time must open a new client instead of contacting this one.
-  window.on("close", (event) => void (event.defaultPrevented || listener?.close()));
-  restorePage(window, takeLeave);
+  window.on("close", (event) => void (event.defaultPrevented || startListener?.close()));
+  restorePage(window, endSession);
   quitWhenClosed(window, async () => {
     mainWindow = undefined;
     DbWork.close();
-    await started?.finishRecordings();
+    await loadedServices?.finishRecordings();
   });
   // On Windows only the window is notified of a system shutdown.
   window.on("session-end", close);
@@ -185,7 +185,7 @@ async function loadServices(window: BrowserWindow, logs: string): Promise<HostSe
   // Lets Electron start the window's process before the imports block this one.
   await turn();
   // Listens before the slow imports: until then, another start would only find the database in use.
-  if (needsOneInstance) listener = await listenForStarts(`${logs}pid`, crypto.randomUUID(), showWindow, close);
+  if (needsOneInstance) startListener = await listenForStarts(`${logs}pid`, crypto.randomUUID(), showWindow, close);
   const [{ startServices }, { installationId, systemName }] = await Promise.all([
     import("./hostServices.ts"),
     import("./service/machine.ts"),
@@ -193,13 +193,13 @@ async function loadServices(window: BrowserWindow, logs: string): Promise<HostSe
   if (window.isDestroyed()) throw new Error("The window was closed during the start");
   log(`OS ver: ${systemName()}`);
   hostState.myHWND = await installationId(logs);
-  started = startServices(window, {
+  loadedServices = startServices(window, {
     send: sendToPage,
     sendFromServer: (command) => sendToWindow("sc_CMD", command),
     refreshLogFile,
     close,
   });
-  return started;
+  return loadedServices;
 }
 
 function registerChannels(): void {
@@ -228,13 +228,13 @@ function showWindow(): void {
 
 /** Quits without asking the page, for a system shutdown or when another start takes over. */
 function close(): void {
-  takeLeave();
+  endSession();
   if (mainWindow) mainWindow.close();
   else app.quit();
 }
 
-function takeLeave(): void {
-  started?.takeLeave();
+function endSession(): void {
+  loadedServices?.quitSession();
   hostState.isBrodcast = false;
   hostState.closeNow = true;
 }

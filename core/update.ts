@@ -3,7 +3,7 @@ import { app, dialog, shell } from "electron";
 import { CMD } from "./client/modules/cmd/cmd.ts";
 import { RandomHash } from "./service/crypto.ts";
 import { nextStartArguments } from "./service/host/program.ts";
-import { installUpdate, removeLeftovers, type UpdatePlaces } from "./service/installUpdate.ts";
+import { installUpdate, removeLeftovers, type UpdatePaths } from "./service/installUpdate.ts";
 import { LogFiles } from "./service/logFiles.ts";
 import { immediately } from "./service/quorlConsole.ts";
 import { jPackage, OVPathes } from "./service/records.ts";
@@ -24,7 +24,7 @@ export async function updateClient(profile: string, args = process.argv.slice(1)
   const listener = await listenForStarts(pidPath, RandomHash(20), () => {});
   // Treats ".asar" archives as plain files, so that they can be moved and deleted.
   process.noAsar = true;
-  const places: UpdatePlaces = {
+  const paths: UpdatePaths = {
     resources: resourcesFolder(),
     archive: profile + getUpdateFilePath(),
     temp: `${profile}/updates/temp`,
@@ -34,17 +34,17 @@ export async function updateClient(profile: string, args = process.argv.slice(1)
   // The program's folder may be shared, so the new files must be readable for other users even if the umask forbids it.
   const mask = process.umask();
   process.umask(mask & ~0o055);
-  const end = await (isSecondPhase ? removeLeftovers(places) : installUpdate(places));
+  const end = await (isSecondPhase ? removeLeftovers(paths) : installUpdate(paths));
   process.umask(mask);
   listener?.close();
   if (end === "clear") {
     const replaces = `${CMD.replaces}=${jPackage.version}`;
     app.relaunch({ args: [...args.filter((argument) => argument !== ""), CMD.afterCopyArg, replaces] });
-  } else if (end === "start" || (await isToRestart(end.problem))) {
+  } else if (end === "start" || (await askToRestart(end.problem))) {
     const next = nextStartArguments(args, CMD.normalStart);
     // The server offers the update again at the next login. If the version hasn't changed, this switch lets the user
     // log in anyway.
-    app.relaunch({ args: isSecondPhase && isNewer(args) ? next : [...next, CMD.notUpdated] });
+    app.relaunch({ args: isSecondPhase && hasRaisedVersion(args) ? next : [...next, CMD.notUpdated] });
   }
   app.quit();
 }
@@ -53,7 +53,7 @@ export async function updateClient(profile: string, args = process.argv.slice(1)
  * Whether the update has raised the version. It hasn't if the package was old, or if Electron still runs the packed
  * code because Windows couldn't delete it while it was in use.
  */
-function isNewer(args: string[]): boolean {
+function hasRaisedVersion(args: string[]): boolean {
   const replaced = args.find((argument) => argument.startsWith(`${CMD.replaces}=`))?.split("=")[1];
   return versionToInt(jPackage.version, true) > versionToInt(replaced, true);
 }
@@ -63,7 +63,7 @@ function resourcesFolder(): string {
   return process.platform === "darwin" ? folder.replace("MacOS", "Resources") : join(folder, "resources");
 }
 
-async function isToRestart(detail: string): Promise<boolean> {
+async function askToRestart(detail: string): Promise<boolean> {
   const { response } = await dialog.showMessageBox({
     type: "warning",
     message: "Update error",

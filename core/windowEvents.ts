@@ -6,8 +6,8 @@ import type { SendToPage } from "./service/host/handlers.ts";
 import { hostState } from "./service/hostState.ts";
 import { error, immediately, log, messageOf } from "./service/quorlConsole.ts";
 
-const settleTime = 300;
-const restTime = 1000;
+const saveDelayMs = 300;
+const reloadDelayMs = 1000;
 const showWindowKey = "Super+F12";
 
 /**
@@ -34,8 +34,8 @@ export function watchWindow(window: BrowserWindow, send: SendToPage): void {
     event.preventDefault();
     if (hostState.isBrodcast) return;
     // On macOS, hiding a full-screen window would leave a black screen.
-    const isAlone = process.platform === "darwin" && window.isFullScreen();
-    if (isAlone) window.once("leave-full-screen", hide).setFullScreen(false);
+    const isFullScreenOnMac = process.platform === "darwin" && window.isFullScreen();
+    if (isFullScreenOnMac) window.once("leave-full-screen", hide).setFullScreen(false);
     else hide();
   });
   window.on("minimize", () => {
@@ -49,16 +49,16 @@ export function watchWindow(window: BrowserWindow, send: SendToPage): void {
   // A newly loaded page assumes that its window is visible and focused.
   window.webContents.on("did-finish-load", () => report());
 
-  const isPlaced = (): boolean =>
+  const hasNormalBounds = (): boolean =>
     !window.isDestroyed() && !window.isMinimized() && !window.isMaximized() && !window.isFullScreen();
   const saveWhenSettled = (save: () => void): (() => void) => {
     let timer: NodeJS.Timeout | undefined;
     return () => {
-      if (!isPlaced()) return;
+      if (!hasNormalBounds()) return;
       clearTimeout(timer);
       timer = setTimeout(() => {
-        if (isPlaced()) save();
-      }, settleTime);
+        if (hasNormalBounds()) save();
+      }, saveDelayMs);
     };
   };
   const saveMove = saveWhenSettled(() => saveBounds("WindowPosition", window.getPosition()));
@@ -75,7 +75,7 @@ export function restorePage(window: BrowserWindow, endSession: () => void): void
     if (reason === "clean-exit" || window.isDestroyed()) return;
     error(`The page has ended (${reason}) and is loaded anew`);
     endSession();
-    setTimeout(() => window.isDestroyed() || window.webContents.reload(), restTime);
+    setTimeout(() => window.isDestroyed() || window.webContents.reload(), reloadDelayMs);
   });
 }
 

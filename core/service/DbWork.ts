@@ -16,7 +16,7 @@ let connection: DatabaseSync | undefined;
  * Set after an I/O error, for example when a file server has dropped its locks during a long sleep. The next statement
  * then reopens the database.
  */
-let isGivenUp = false;
+let needsReopen = false;
 
 /** Sets the path of the profile's database. Throws if the file is missing: it is created with the profile, not here. */
 function Init(databasePath: string): void {
@@ -48,7 +48,7 @@ function open(timeout: number): void {
     });
   }
   connection = opened;
-  isGivenUp = false;
+  needsReopen = false;
 }
 
 /** Returns SQLite's primary error code, or the system's error code if there is none. */
@@ -57,12 +57,12 @@ function kindOf(failure: unknown): number | string {
   return errcode === undefined ? code : errcode & 255;
 }
 
-const inUse = 5;
-const unreachable = 10;
+const busyCode = 5;
+const ioErrorCode = 10;
 const damaged = "Put back a copy of the file, or move it away to start with an empty profile.";
 const locked = "Allow this user to write there.";
 const adviceFor: Partial<Record<number | string, string>> = {
-  [inUse]: "Another program is using it, such as Orvane on another computer: close that program and start again.",
+  [busyCode]: "Another program is using it, such as Orvane on another computer: close that program and start again.",
   1: damaged, // no such table
   11: damaged, // corrupt
   26: damaged, // not a database
@@ -73,12 +73,12 @@ const adviceFor: Partial<Record<number | string, string>> = {
 
 /** Whether `connect` failed because another process has the database open. */
 export const isDatabaseInUse = (failure: unknown): boolean =>
-  failure instanceof Error && kindOf(failure.cause ?? {}) === inUse;
+  failure instanceof Error && kindOf(failure.cause ?? {}) === busyCode;
 
 function close(): void {
   const closing = connection;
   connection = undefined;
-  isGivenUp = false;
+  needsReopen = false;
   try {
     closing?.close();
   } catch (failure) {
@@ -90,20 +90,20 @@ export type Bindable = string | number | boolean | null | undefined;
 
 /** Runs one SQL statement and returns its rows. With `secret`, neither parameters nor rows are logged. */
 export function run<Row extends object>(sql: string, params: readonly Bindable[] = [], secret = false): Row[] {
-  const told = (): string =>
+  const logEntry = (): string =>
     `Runned SQL: ${oneLine(sql)} > with params: ${secret ? `<${params.length} hidden>` : params.join(" | ")}`;
   try {
-    if (isGivenUp) open(0);
+    if (needsReopen) open(0);
     if (!connection) throw new Error("The profile database is not open");
-    const rows = connection.prepare(sql).all(...params.map(toColumn)) as Row[];
-    log(told, logLevel.L_Extended);
+    const rows = connection.prepare(sql).all(...params.map(toSqlValue)) as Row[];
+    log(logEntry, logLevel.L_Extended);
     if (!secret) log(() => `Result: ${JSON.stringify({ ROWS: rows })}`, logLevel.L_Extended);
     return rows;
   } catch (failure) {
-    immediately(`${told()}\n${secret ? messageOf(failure) : reason(failure)}`);
-    if (kindOf(failure) === unreachable) {
+    immediately(`${logEntry()}\n${secret ? messageOf(failure) : reason(failure)}`);
+    if (kindOf(failure) === ioErrorCode) {
       close();
-      isGivenUp = true;
+      needsReopen = true;
     }
     throw new Error(`(DBWork) Error occured at sql: ${oneLine(sql)}`, { cause: failure });
   }
@@ -115,7 +115,7 @@ const oneLine = (sql: string): string => sql.replace(/\s+/g, " ").trim();
  * SQLite binds JavaScript numbers as floats, and a text column would then store "12.0". A BigInt is bound as an
  * integer.
  */
-function toColumn(value: Bindable): SQLInputValue {
+function toSqlValue(value: Bindable): SQLInputValue {
   if (typeof value === "boolean") return value ? 1 : 0;
   return Number.isSafeInteger(value) ? BigInt(value as number) : (value ?? null);
 }
@@ -136,7 +136,7 @@ export function atomic<Result>(work: () => Result): Result {
 }
 
 /** Creates the accessors of a table with one row for each key. */
-function keyed<Key extends Bindable[], Row extends { [Column in keyof Row]: Bindable }>(
+function keyedTable<Key extends Bindable[], Row extends { [Column in keyof Row]: Bindable }>(
   table: string,
   keyColumns: { [Index in keyof Key]: string },
   valueColumns: (keyof Row & string)[],
@@ -163,7 +163,7 @@ function keyed<Key extends Bindable[], Row extends { [Column in keyof Row]: Bind
 type Id = number | string | null | undefined;
 
 /** The folder last used for files from a user. */
-const userPath = keyed<[srv: Id, uinOwner: Id, peer: Id], { path: string }>(
+const userPath = keyedTable<[srv: Id, uinOwner: Id, peer: Id], { path: string }>(
   "users_path",
   ["serv_id", "uin_owner", "uin"],
   ["path"],
@@ -246,7 +246,7 @@ export interface TokenRow {
   enc: string;
 }
 
-const tokenPair = keyed<[serverIdentity: Id, uin: Id], Pick<TokenRow, "token" | "expired" | "enc">>(
+const tokenPair = keyedTable<[serverIdentity: Id, uin: Id], Pick<TokenRow, "token" | "expired" | "enc">>(
   "reconnect_token",
   ["serv_id", "uin"],
   ["token", "expired", "enc"],
@@ -316,19 +316,19 @@ export const DbWork = {
     system,
     reconnectToken,
     /** Named values of the page as JSON text, including tokens. -1 stands for "no server" and "no user". */
-    userStorage: keyed<[srv: Id, uin: Id, name: string], { value: string }>(
+    userStorage: keyedTable<[srv: Id, uin: Id, name: string], { value: string }>(
       "user_storage",
       ["srv", "uin", "name"],
       ["value"],
       true,
     ),
-    profiles: keyed<[srv: Id, uin: Id], { change_id: Id; profile: string }>(
+    profiles: keyedTable<[srv: Id, uin: Id], { change_id: Id; profile: string }>(
       "users_profile",
       ["serv_id", "uin"],
       ["change_id", "profile"],
     ),
-    statistics: keyed<[srv: Id, uin: Id], { stat: string }>("statistics", ["servid", "uin"], ["stat"]),
-    dialogsHistory: keyed<[srv: Id, uinOwner: Id], { history: string }>(
+    statistics: keyedTable<[srv: Id, uin: Id], { stat: string }>("statistics", ["servid", "uin"], ["stat"]),
+    dialogsHistory: keyedTable<[srv: Id, uinOwner: Id], { history: string }>(
       "dialogs_history",
       ["serv_id", "uin_owner"],
       ["history"],
@@ -352,7 +352,7 @@ export const DbWork = {
     },
     /** Paths of received files, by their hash. */
     userFiles: {
-      ...keyed<[srv: Id, uinOwner: Id, hash: string], { FullPathWithName: string; sTimeStamp: string }>(
+      ...keyedTable<[srv: Id, uinOwner: Id, hash: string], { FullPathWithName: string; sTimeStamp: string }>(
         "files",
         ["serv_id", "uin_owner", "hash"],
         ["FullPathWithName", "sTimeStamp"],

@@ -7,11 +7,11 @@ import { move } from "./move.ts";
 import { error, info, logLevel, messageOf, reason } from "./quorlConsole.ts";
 import { ExtractPath } from "./text.ts";
 
-const largestText = 50_000_000;
+const maxTextBytes = 50_000_000;
 /**
  * How many files are looked up in parallel. Looking up a whole large folder at once would block the host for seconds.
  */
-const together = 100;
+const maxParallel = 100;
 
 /**
  * Returns the text of a file, or undefined if it can't be read, which is logged. For a file that is too large to show,
@@ -20,7 +20,7 @@ const together = 100;
 export async function LoadFile(path: string, charset: "utf8" | "win1251" = "utf8"): Promise<string | undefined> {
   try {
     const { size } = await stat(path);
-    if (size > largestText) {
+    if (size > maxTextBytes) {
       error(`Log file ${path} too large: ${size}`);
       return `FFFF|Log file ${path} is too large for view, size: ${size} bite|||`;
     }
@@ -93,7 +93,7 @@ export async function FileWalker<Item>(
   const walk = async (place: string): Promise<void> => {
     const entries = await readdir(place, { withFileTypes: true }).catch(() => []);
     while (entries.length) {
-      const some = entries.splice(0, together);
+      const some = entries.splice(0, maxParallel);
       const found = await Promise.all(some.map(({ name }) => stat(`${place}/${name}`).catch(() => undefined)));
       for (const [index, entry] of some.entries()) {
         const status = found[index];

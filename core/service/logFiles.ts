@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { formatDate } from "./text.ts";
 
 /** The page shows the end of a log first, and requests earlier chunks of this size as the user scrolls up. */
-const pieceSize = 512 * 1024;
+const chunkBytes = 512 * 1024;
 
 export interface LogPiece {
   /** Whole lines, unless a single line is longer than a chunk. */
@@ -27,7 +27,7 @@ export class LogFiles {
 
   /** Returns the first and the last day with a log as "yyyy.mm.dd", or two empty texts if there is no log. */
   async span(): Promise<{ minDate: string; maxDate: string }> {
-    const [minDate = "", maxDate = ""] = await Promise.all([this.#edge(0), this.#edge(-1)]);
+    const [minDate = "", maxDate = ""] = await Promise.all([this.#findDay(0), this.#findDay(-1)]);
     return { minDate, maxDate };
   }
 
@@ -41,7 +41,7 @@ export class LogFiles {
     if (!file) return null;
     try {
       const last = Math.min(end ?? Number.POSITIVE_INFINITY, (await file.stat()).size);
-      const start = Math.max(last - pieceSize, 0);
+      const start = Math.max(last - chunkBytes, 0);
       const bytes = Buffer.alloc(last - start);
       const { bytesRead } = await file.read(bytes, 0, bytes.length, start);
       // Leaves a line that is cut at the start to the next chunk, unless that line alone is longer than a chunk.
@@ -53,12 +53,12 @@ export class LogFiles {
     }
   }
 
-  async #edge(at: 0 | -1): Promise<string | undefined> {
-    const years = await numbered(this.#folder);
+  async #findDay(at: 0 | -1): Promise<string | undefined> {
+    const years = await listNumbered(this.#folder);
     for (const year of at ? years.toReversed() : years) {
-      const months = await numbered(join(this.#folder, year));
+      const months = await listNumbered(join(this.#folder, year));
       for (const month of at ? months.toReversed() : months) {
-        const days = await numbered(join(this.#folder, year, month));
+        const days = await listNumbered(join(this.#folder, year, month));
         for (const day of at ? days.toReversed() : days) {
           const path = join(this.#folder, year, month, day, "node.log");
           if (await stat(path).catch(() => undefined)) return `${year}.${month}.${day}`;
@@ -70,7 +70,7 @@ export class LogFiles {
 }
 
 /** Returns the folders whose names are numbers. The log creates no others. */
-async function numbered(folder: string): Promise<string[]> {
+async function listNumbered(folder: string): Promise<string[]> {
   const names = await readdir(folder).catch(() => []);
   return names.filter((name) => /^\d+$/.test(name)).sort();
 }

@@ -57,7 +57,9 @@ export async function installationId(cacheFolder: string): Promise<string> {
  */
 async function getHardwareID(folder: string): Promise<string> {
   const own = await systemId().catch(() => "");
-  return own ? createHash("sha256").update(`orvane ${own}`).digest("hex").slice(0, 32) : keptId(`${folder}machine-id`);
+  return own
+    ? createHash("sha256").update(`orvane ${own}`).digest("hex").slice(0, 32)
+    : loadOrCreateId(`${folder}machine-id`);
 }
 
 async function systemId(): Promise<string> {
@@ -75,7 +77,7 @@ async function systemId(): Promise<string> {
   return (await readFile("/etc/machine-id", "utf8")).trim();
 }
 
-async function keptId(path: string): Promise<string> {
+async function loadOrCreateId(path: string): Promise<string> {
   const kept = await readFile(path, "utf8").catch(() => "");
   if (kept) return kept;
   const id = randomUUID().replaceAll("-", "");

@@ -3,10 +3,10 @@ import { rename } from "node:fs/promises";
 import { setTimeout as wait } from "node:timers/promises";
 
 /** On Windows, a new file or its folder can't be moved while a virus scanner reads it, so moves are retried. */
-const mostTries = 30;
-const pause = 100;
+const maxAttempts = 30;
+const retryDelayMs = 100;
 
-const isHeld = (failure: unknown): boolean =>
+const isLocked = (failure: unknown): boolean =>
   ["EPERM", "EACCES", "EBUSY"].includes((failure as NodeJS.ErrnoException).code ?? "");
 
 /** Moves a new file or folder to its final path and replaces an existing file. Retries while it is locked. */
@@ -15,9 +15,9 @@ export async function move(from: string, to: string): Promise<void> {
     try {
       return await rename(from, to);
     } catch (failure) {
-      if (tries === mostTries || !isHeld(failure)) throw failure;
+      if (tries === maxAttempts || !isLocked(failure)) throw failure;
     }
-    await wait(pause);
+    await wait(retryDelayMs);
   }
 }
 
@@ -28,8 +28,8 @@ export function moveSync(from: string, to: string): void {
       renameSync(from, to);
       return;
     } catch (failure) {
-      if (tries === mostTries || !isHeld(failure)) throw failure;
+      if (tries === maxAttempts || !isLocked(failure)) throw failure;
     }
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause);
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, retryDelayMs);
   }
 }

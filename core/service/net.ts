@@ -9,7 +9,7 @@ import { StringToObj } from "./text.ts";
 /** Servers listen for search requests on the first port and send their answers to the second. */
 const discoveryPort = 2004;
 const answerPort = 2005;
-const searchTime = 2000;
+const searchTimeMs = 2000;
 
 /**
  * Makes a server listen on a port or, if that is in use, on one of the next `more` ports. Resolves to false if all are
@@ -48,7 +48,7 @@ export type ServerAnswer = Record<string, unknown> & { Port: number };
  */
 export async function findOrvaneServer(address: string, onAnswer: OnAnswer): Promise<void> {
   // On a shared computer, another user's client may be searching at the same time.
-  for (let tries = 1; !(await search(address, onAnswer)) && tries < 20; tries++) await wait(searchTime / 2);
+  for (let tries = 1; !(await search(address, onAnswer)) && tries < 20; tries++) await wait(searchTimeMs / 2);
 }
 
 type OnAnswer = (answer: ServerAnswer, sender: string) => void;
@@ -77,7 +77,7 @@ function search(address: string, onAnswer: OnAnswer): Promise<boolean> {
     else log(`findOrvaneServer: ${sender.address} sent something that is no server's answer`, logLevel.L_Extended);
   });
   socket.bind(answerPort, address, () => {
-    timer = setTimeout(finish, searchTime);
+    timer = setTimeout(finish, searchTimeMs);
     socket.setBroadcast(true);
     socket.send("FindOrvane", discoveryPort, address.replace(/\d+$/, "255"), (failure) => {
       if (failure) fail(failure);
@@ -118,18 +118,18 @@ export function listInterfaces(): NodeJS.Dict<NetworkInterfaceInfo[]> {
  * Whether this computer has lost the local address of the connection and would now use another one, for example after a
  * switch from cable to Wi-Fi. Such a connection is dead, but the socket reports no error.
  */
-export async function hasMoved({ localAddress, remoteAddress, remotePort }: Socket): Promise<boolean> {
+export async function hasLocalAddressChanged({ localAddress, remoteAddress, remotePort }: Socket): Promise<boolean> {
   const own = Object.values(listInterfaces()).flatMap((addresses) => addresses ?? []);
   const hasIt = own.some(({ address }) => address === localAddress);
   if (hasIt || !remoteAddress || !remotePort) return false;
-  const way = createSocket(isIPv6(remoteAddress) ? "udp6" : "udp4");
+  const probe = createSocket(isIPv6(remoteAddress) ? "udp6" : "udp4");
   try {
-    way.connect(remotePort, remoteAddress); // sends nothing
-    await once(way, "connect");
-    return way.address().address !== localAddress;
+    probe.connect(remotePort, remoteAddress); // sends nothing
+    await once(probe, "connect");
+    return probe.address().address !== localAddress;
   } catch {
     return false; // no network at all: the address may come back
   } finally {
-    way.close();
+    probe.close();
   }
 }

@@ -18,16 +18,16 @@ export interface FtpLogin {
 export type OnBytes = (bytes: number) => void;
 
 /** Servers close connections that are idle for some minutes. */
-const idleTime = 30_000;
-const abortTime = 2000;
-const longestLogged = 500;
+const keepAliveIntervalMs = 30_000;
+const abortTimeoutMs = 2000;
+const maxLoggedLength = 500;
 
 /** Connects and logs in. Rejects with the server's message if the server refuses. */
 export async function CreateFtpConnection({ host, port, login, pwd }: FtpLogin): Promise<FtpConnection> {
   const { Client } = await import("basic-ftp");
   const client = new Client();
   // The library hides the password in its log texts.
-  client.ftp.log = (text) => log(`FTP ${text.trimEnd().slice(0, longestLogged)}`, logLevel.L_Extended);
+  client.ftp.log = (text) => log(`FTP ${text.trimEnd().slice(0, maxLoggedLength)}`, logLevel.L_Extended);
   client.availableListCommands = ["LIST"];
   const { prepareTransfer } = client;
   client.prepareTransfer = (ftp) =>
@@ -58,8 +58,8 @@ export class FtpConnection {
     // Sent only while the connection is idle: a command during a transfer would end the connection.
     this.#keepAlive = setInterval(() => {
       if (client.closed) clearInterval(this.#keepAlive);
-      else if (!this.#isBusy) this.#then(() => client.sendIgnoringError("NOOP")).catch(() => {});
-    }, idleTime).unref();
+      else if (!this.#isBusy) this.#enqueue(() => client.sendIgnoringError("NOOP")).catch(() => {});
+    }, keepAliveIntervalMs).unref();
   }
 
   checkLogin(): boolean {
@@ -68,7 +68,7 @@ export class FtpConnection {
 
   /** Returns the entries of a folder. Rejects if there is no such folder. */
   fileList(path: string): Promise<FtpEntry[]> {
-    return this.#then(async () => {
+    return this.#enqueue(async () => {
       await this.#client.send(`CWD ${path}`);
       const entries = await this.#client.list();
       return entries.map(({ name, size, isDirectory, rawModifiedAt }) => ({
@@ -107,13 +107,13 @@ export class FtpConnection {
   }
 
   async md(path: string): Promise<void> {
-    await this.#then(() => this.#client.send(`MKD ${path}`));
+    await this.#enqueue(() => this.#client.send(`MKD ${path}`));
   }
 
   /** Aborts a running download. The connection stays usable. */
   abort(): void {
     if (!this.#isBusy || this.#aborted) return;
-    this.#aborted = this.#breakOff();
+    this.#aborted = this.#sendAbort();
   }
 
   close(): void {
@@ -127,7 +127,7 @@ export class FtpConnection {
     this.close();
   }
 
-  #then<T>(task: () => Promise<T>): Promise<T> {
+  #enqueue<T>(task: () => Promise<T>): Promise<T> {
     const result = this.#work.then(async () => {
       this.#isBusy = true;
       try {
@@ -147,7 +147,7 @@ export class FtpConnection {
   }
 
   #transfer<T>(onBytes: OnBytes, task: () => Promise<T>): Promise<T> {
-    return this.#then(async () => {
+    return this.#enqueue(async () => {
       this.#client.trackProgress(({ type, bytes }) => type !== "list" && onBytes(bytes));
       try {
         return await task();
@@ -161,7 +161,7 @@ export class FtpConnection {
    * Sends ABOR and waits for both replies of the server, one for the transfer and one for the command. Otherwise the
    * next command would get the wrong reply.
    */
-  async #breakOff(): Promise<void> {
+  async #sendAbort(): Promise<void> {
     const { socket } = this.#client.ftp;
     const { promise: answered, resolve } = Promise.withResolvers<boolean>();
     let answers = "";
@@ -171,7 +171,7 @@ export class FtpConnection {
     };
     socket.on("data", count);
     socket.write("ABOR\r\n");
-    if (!(await Promise.race([answered, wait(abortTime, false)]))) this.close();
+    if (!(await Promise.race([answered, wait(abortTimeoutMs, false)]))) this.close();
     socket.off("data", count);
   }
 }

@@ -12,8 +12,8 @@ export interface ReceivePorts {
 /** Other clients check this greeting before they send anything. */
 const greeting = "220 Welcome to OV FTP Server\r\n";
 /** An accepted peer normally connects within seconds. */
-const comingTime = 120_000;
-const mostConnections = 64;
+const connectTimeoutMs = 120_000;
+const maxConnections = 64;
 
 /**
  * Receives files that other users send directly to this one. Listens only while an accepted peer is expected. Each
@@ -33,7 +33,7 @@ export class OvFtpServer {
   /** Accepts a peer, and returns the port to which it can connect. */
   async addUser(peer: AcceptedPeer): Promise<number> {
     this.#forget(peer.uin);
-    const timer = setTimeout(() => this.#end(peer, false), comingTime);
+    const timer = setTimeout(() => this.#finish(peer, false), connectTimeoutMs);
     this.#peers.set(peer.uin, { peer, timer });
     if (!this.#server) this.#listen();
     const server = this.#server;
@@ -46,12 +46,12 @@ export class OvFtpServer {
   }
 
   /**
-   * Removes a peer and aborts its transfer, without calling its `closeConnection`. With `unlessHere`, a peer that has
+   * Removes a peer and aborts its transfer, without calling its `closeConnection`. With `unlessConnected`, a peer that has
    * already connected stays. Returns whether the peer was removed.
    */
-  delUser(uin: number, unlessHere = false): boolean {
+  delUser(uin: number, unlessConnected = false): boolean {
     const entry = this.#peers.get(uin);
-    if (!entry || (unlessHere && entry.session)) return false;
+    if (!entry || (unlessConnected && entry.session)) return false;
     this.#forget(uin);
     if (this.#peers.size) return true;
     this.#server?.close();
@@ -80,7 +80,7 @@ export class OvFtpServer {
 
   #listen(): void {
     const server = createServer((socket) => this.#greet(socket));
-    server.maxConnections = mostConnections;
+    server.maxConnections = maxConnections;
     server.on("error", (failure) => warn(`Receiving files: ${messageOf(failure)}`));
     this.#server = server;
     this.#listening = listenWithin(server, this.#ports().control);
@@ -102,12 +102,12 @@ export class OvFtpServer {
         entry.session = session;
         return entry.peer;
       },
-      left: (peer, allOK) => this.#end(peer, allOK),
+      left: (peer, allOK) => this.#finish(peer, allOK),
     });
     socket.write(greeting);
   }
 
-  #end(peer: AcceptedPeer, allOK: boolean): void {
+  #finish(peer: AcceptedPeer, allOK: boolean): void {
     // The peer may have been accepted again since.
     if (this.#peers.get(peer.uin)?.peer !== peer) return;
     this.delUser(peer.uin);

@@ -13,10 +13,10 @@ export const logLevel = {
 /** A level of `logLevel`, or `true` for a line that is written at every level. */
 export type LineLevel = number | true;
 
-let current: number = logLevel.INFO;
+let currentLevel: number = logLevel.INFO;
 
 export const SetLogLevel = (level: number): void => {
-  current = level;
+  currentLevel = level;
 };
 
 /** The text, or a function that creates it. The function is only called if the line is written. */
@@ -44,17 +44,17 @@ export function messageOf(failure: unknown): string {
 export const reason = (failure: unknown): string =>
   failure instanceof Error ? (failure.stack ?? failure.message) : String(failure);
 
-let mirror: { path: string; file: number } | undefined;
+let logFile: { path: string; file: number } | undefined;
 
 /** Also writes every following line to this file. Creates its folder if necessary. */
 export function DublicateToFile(path: string): void {
-  if (mirror?.path === path) return;
-  const previous = mirror;
-  mirror = undefined;
+  if (logFile?.path === path) return;
+  const previous = logFile;
+  logFile = undefined;
   if (previous) closeSync(previous.file);
   try {
     mkdirSync(dirname(path), { recursive: true });
-    mirror = { path, file: openSync(path, "a") };
+    logFile = { path, file: openSync(path, "a") };
   } catch (failure) {
     error(`The log can't be written to "${path}": ${String(failure)}`);
   }
@@ -77,13 +77,13 @@ const coloured = (kind: keyof typeof colours, entry: string): string =>
   process.getBuiltinModule("node:util").styleText(colours[kind], entry);
 
 function line(kind: keyof typeof colours, text: Text, level: LineLevel = logLevel.INFO): void {
-  if (level !== true && level > current) return;
+  if (level !== true && level > currentLevel) return;
   // `webrtcLogAnalyzer.ts` reads lines in this format.
   const entry = `[${localTime()}] [${kind}]: ${typeof text === "string" ? text : text()}\n`;
   process.stdout.write(process.stdout.isTTY ? coloured(kind, entry) : entry);
-  if (!mirror) return;
+  if (!logFile) return;
   try {
-    writeSync(mirror.file, entry);
+    writeSync(logFile.file, entry);
   } catch (failure) {
     // A full disk must not end the client, and this failure can only be reported in the terminal.
     process.stdout.write(`The log file took no line: ${String(failure)}\n`);

@@ -4,7 +4,7 @@ import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { test } from "node:test";
-import { findOrvaneServer, hasMoved, listenFrom } from "../../core/service/net.ts";
+import { findOrvaneServer, hasLocalAddressChanged, listenFrom } from "../../core/service/net.ts";
 
 test("looking for servers reports those that answer, and passes over whatever else arrives", async () => {
   const server = createSocket({ type: "udp4", reuseAddr: true }).bind(2004, "127.0.0.255");
@@ -41,9 +41,9 @@ test("a line is known to be dead when the computer has another address than befo
   await once(server, "listening");
   const line = connect({ port: (server.address() as AddressInfo).port, host: "127.0.0.1", localAddress: "10.9.0.1" });
   await once(line, "connect");
-  assert.equal(await hasMoved(line), false);
+  assert.equal(await hasLocalAddressChanged(line), false);
   address("del", "10.9.0.1/32");
-  assert.equal(await hasMoved(line), true);
+  assert.equal(await hasLocalAddressChanged(line), true);
   line.destroy();
   server.close();
 });

@@ -5,7 +5,7 @@ import { type AddressInfo, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { choosePlace, type SavedBounds } from "../../core/savedBounds.ts";
+import { chooseBounds, type SavedBounds } from "../../core/savedBounds.ts";
 import { callRunningInstance, listenForStarts } from "../../core/singleInstance.ts";
 
 test("a start finds the running client of its own profile, and no other", async (t) => {
@@ -72,7 +72,7 @@ test("the window opens where it was, as long as a display reaches there", () => 
   ];
   for (const [saved, place] of cases)
     assert.deepEqual(
-      choosePlace(saved, () => display),
+      chooseBounds(saved, () => display),
       place,
       JSON.stringify(saved),
     );

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import AdmZip from "adm-zip";
-import { installUpdate, removeLeftovers, type UpdatePlaces } from "../../core/service/installUpdate.ts";
+import { installUpdate, removeLeftovers, type UpdatePaths } from "../../core/service/installUpdate.ts";
 
 const program = (text: string): Record<string, string> => ({
   "app/package.json": JSON.stringify({ main: "core/main.js" }),
@@ -12,7 +12,7 @@ const program = (text: string): Record<string, string> => ({
 });
 
 /** An installed program, and what the server has sent. */
-function installation(t: TestContext, installed: Record<string, string>, archive?: Buffer): UpdatePlaces {
+function installation(t: TestContext, installed: Record<string, string>, archive?: Buffer): UpdatePaths {
   const folder = mkdtempSync(join(tmpdir(), "orvane-update-"));
   t.after(() => rmSync(folder, { recursive: true }));
   const places = { resources: join(folder, "resources"), archive: join(folder, "new.zip"), temp: join(folder, "temp") };
@@ -31,7 +31,7 @@ function packed(files: Record<string, string>): Buffer {
   return archive.toBuffer();
 }
 
-const code = ({ resources }: UpdatePlaces) => readFileSync(join(resources, "app/core/main.js"), "utf8");
+const code = ({ resources }: UpdatePaths) => readFileSync(join(resources, "app/core/main.js"), "utf8");
 
 test("an update replaces the program as a whole, and the second start removes what is left of the old one", async (t) => {
   const old = { ...program("old"), "app/core/gone.js": "", "app.asar": "packed", "app.asar.unpacked/native": "" };
@@ -52,7 +52,7 @@ test("people who share the program's folder and update at the same time are left
   const archive = packed({ ...program("new"), ...files });
   const one = installation(t, program("old"), archive);
   const other = { ...installation(t, {}, archive), resources: one.resources };
-  const update = async (places: UpdatePlaces) => {
+  const update = async (places: UpdatePaths) => {
     if ((await installUpdate(places)) === "clear") await removeLeftovers(places);
   };
   await Promise.all([update(one), update(other)]);

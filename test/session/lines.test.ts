@@ -11,7 +11,7 @@ import {
   commandLine,
   convertToEntities,
   LineSplitter,
-  longestLine,
+  maxLineLength,
   numberLine,
 } from "../../core/service/session/wireLine.ts";
 import { startServer } from "../../demo/server.ts";
@@ -23,7 +23,7 @@ test("lines come out whole wherever the stream is cut", () => {
   for (let size = 1; size <= stream.length; size++) {
     const cutter = new LineSplitter();
     const read: string[] = [];
-    for (let at = 0; at < stream.length; at += size) read.push(...cutter.take(stream.subarray(at, at + size)));
+    for (let at = 0; at < stream.length; at += size) read.push(...cutter.push(stream.subarray(at, at + size)));
     assert.deepEqual(read, lines, `in pieces of ${size}`);
   }
 });
@@ -67,7 +67,7 @@ test("a line that can't be unpacked or never ends costs the server its connectio
   const packed = (payload: string) => `\u0017\u0006${CMD.sc_private}80${payload}\r\n\u0017\u0006${CMD.sc_pong}00\r\n`;
   const cases: [what: string, sent: string][] = [
     ["not packed at all", packed("bm8gZ3ppcA==")],
-    ["no end", "x".repeat(longestLine + 2 ** 20)],
+    ["no end", "x".repeat(maxLineLength + 2 ** 20)],
   ];
   for (const [what, sent] of cases) {
     page.login({ UIN: "ann", Port: server.port });
@@ -101,7 +101,13 @@ test("a few bytes that unpack to a flood come with their texts cut short, a long
   }
 });
 
-test("every command that the page may name becomes a valid line", () => {
+test("builds a valid line for every command of the page", async () => {
+  // The type keeps the compiler out of the page's code, which it can't check with the settings of this folder.
+  const requests: string = "../../core/client/source/service/serverMessages/index.ts";
+  const { responseOf } = await import(requests);
+  for (const code of Object.keys(responseOf)) {
+    assert.ok(ClientToServCMD.has(code), `clientCMD/ lacks a row for the request ${code}`);
+  }
   const connection = new ClientConnect(makeLoginContext(CMD.Login, {}));
   const args = Array.from({ length: 10 }, (_, index) => `{"argument":${index + 1}}`);
   for (const code of ClientToServCMD.keys()) {

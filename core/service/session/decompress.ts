@@ -1,21 +1,21 @@
 import { createGunzip, gunzipSync } from "node:zlib";
-import { longestLine } from "./wireLine.ts";
+import { maxLineLength } from "./wireLine.ts";
 
 /** Typical payloads are 5 to 20 times as long when decompressed. */
-const mostPacking = 50;
-const alwaysFits = 2 ** 23;
+const maxRatio = 50;
+const alwaysAllowedBytes = 2 ** 23;
 
 /**
- * How many bytes are kept of each string: at first `longText`, and after `alwaysFits` bytes of output only `beginning`.
+ * How many bytes are kept of each string: at first `maxStringBytes`, and after `alwaysAllowedBytes` of output only `shortStringBytes`.
  */
-const longText = 2 ** 18;
-const beginning = 2 ** 10;
+const maxStringBytes = 2 ** 18;
+const shortStringBytes = 2 ** 10;
 /** Enough for a page of history with messages of 10 MB each. */
-const mostUnpacked = 2 ** 29;
+const maxOutputBytes = 2 ** 29;
 
 /** Decompresses a payload. Returns undefined if the result is far longer than usual: see `decompressTruncated`. */
 export function decompress(payload: string): string | undefined {
-  const maxOutputLength = Math.min(Math.max(payload.length * mostPacking, alwaysFits), longestLine);
+  const maxOutputLength = Math.min(Math.max(payload.length * maxRatio, alwaysAllowedBytes), maxLineLength);
   try {
     return gunzipSync(Buffer.from(payload, "base64"), { maxOutputLength }).toString();
   } catch (failure) {
@@ -29,15 +29,16 @@ export function decompress(payload: string): string | undefined {
  * doesn't affect the others. Works in chunks, so that other lines are processed meanwhile.
  */
 export async function decompressTruncated(payload: string): Promise<string> {
-  const shortener = new TextShortener();
+  const truncator = new StringTruncator();
   const pieces: Buffer[] = [];
   let unpacked = 0;
   const stream = createGunzip({ chunkSize: 2 ** 18 });
   stream.end(Buffer.from(payload, "base64"));
   for await (const chunk of stream as AsyncIterable<Buffer>) {
-    pieces.push(...shortener.take(chunk));
+    pieces.push(...truncator.push(chunk));
     unpacked += chunk.length;
-    if (unpacked > mostUnpacked || shortener.kept > 2 * alwaysFits) throw new RangeError("there is too much in it");
+    if (unpacked > maxOutputBytes || truncator.kept > 2 * alwaysAllowedBytes)
+      throw new RangeError("there is too much in it");
   }
   return Buffer.concat(pieces).toString();
 }
@@ -46,17 +47,17 @@ const [quote, backslash, unicode] = Buffer.from('"\\u') as unknown as [number, n
 const ellipsis = Buffer.from("…");
 
 /** Truncates the long strings of a JSON text that arrives in chunks. */
-class TextShortener {
+class StringTruncator {
   /** The number of bytes kept so far. */
   kept = 0;
   #isInText = false;
   #isCut = false;
   /** How many more bytes of the current string may be kept. */
-  #room = 0;
+  #bytesLeft = 0;
   /** How many bytes of the current escape sequence are still to come. */
   #escaped = 0;
 
-  take(chunk: Buffer): Buffer[] {
+  push(chunk: Buffer): Buffer[] {
     const pieces: Buffer[] = [];
     let start = 0;
     // Copied, because a slice would keep the whole chunk in memory.
@@ -66,11 +67,11 @@ class TextShortener {
     };
     for (let at = 0; at < chunk.length; at++) {
       const byte = chunk[at] as number;
-      this.#room--;
+      this.#bytesLeft--;
       if (!this.#isInText) {
         if (byte !== quote) continue;
         this.#isInText = true;
-        this.#room = this.kept + at - start < alwaysFits ? longText : beginning;
+        this.#bytesLeft = this.kept + at - start < alwaysAllowedBytes ? maxStringBytes : shortStringBytes;
       } else if (this.#escaped) {
         this.#escaped = byte === unicode ? 4 : this.#escaped - 1;
       } else if (byte === quote) {
@@ -78,7 +79,7 @@ class TextShortener {
         this.#isInText = this.#isCut = false;
       } else {
         // Never cuts inside an escape sequence or a multi-byte character.
-        if (this.#room < 0 && !this.#isCut && (byte & 0xc0) !== 0x80) {
+        if (this.#bytesLeft < 0 && !this.#isCut && (byte & 0xc0) !== 0x80) {
           keep(at);
           pieces.push(ellipsis);
           this.#isCut = true;

@@ -96,13 +96,13 @@ export const canUpdate = (): boolean =>
   !process.defaultApp &&
   !process.argv.includes(updateSwitches.notUpdated) &&
   !(process.platform === "linux" && process.execPath.startsWith("/usr/lib/")) &&
-  mayReplaceProgram();
+  isProgramWritable();
 
 /**
  * Whether the user may write in the program's folder, which an administrator may have installed for all users. On
  * Windows only an attempt tells.
  */
-function mayReplaceProgram(): boolean {
+function isProgramWritable(): boolean {
   const { resourcesPath } = process;
   // Only Electron has this folder.
   if (!resourcesPath) return true;

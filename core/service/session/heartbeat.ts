@@ -9,7 +9,7 @@
 const probeAfterMs = 20_000;
 const pongTimeoutMs = 30_000;
 /** So soon after the last traffic, the connection needs no check. */
-const justHeardMs = 1000;
+const recentTrafficMs = 1000;
 
 export type PingKind = "ping" | "question" | "dead";
 
@@ -20,7 +20,7 @@ export class Heartbeat {
   private serverSendsPongs = false;
   /** Who sent each unanswered ping, oldest first. Pongs arrive in order and carry no ID. */
   private readonly pingSenders: ("host" | "page")[] = [];
-  private readonly onHeard = new Set<() => void>();
+  private readonly trafficListeners = new Set<() => void>();
 
   constructor(now: number) {
     this.lastTraffic = now;
@@ -29,18 +29,18 @@ export class Heartbeat {
   trafficReceived(now: number): void {
     this.lastTraffic = now;
     this.probedAt = undefined;
-    for (const settle of this.onHeard) settle();
-    this.onHeard.clear();
+    for (const settle of this.trafficListeners) settle();
+    this.trafficListeners.clear();
   }
 
   /**
    * Called before a request that can't wait for the next ping. Resolves on the next traffic from the server. Returns
    * undefined if no check is needed, or if this server doesn't answer pings.
    */
-  hostAsks(now: number): Promise<void> | undefined {
-    if (!this.serverSendsPongs || now - this.lastTraffic < justHeardMs) return undefined;
+  requestPong(now: number): Promise<void> | undefined {
+    if (!this.serverSendsPongs || now - this.lastTraffic < recentTrafficMs) return undefined;
     this.pingSenders.push("host");
-    return new Promise((resolve) => this.onHeard.add(resolve));
+    return new Promise((resolve) => this.trafficListeners.add(resolve));
   }
 
   /**

@@ -50,9 +50,9 @@ const kinds: Partial<Record<string, LogKind>> = {
 };
 
 /** Connections whose page has cancelled the request. */
-const stopped = new WeakSet<ClientConnect>();
+const cancelled = new WeakSet<ClientConnect>();
 
-export const stopLogs = (connection: ClientConnect): void => void stopped.add(connection);
+export const stopLogs = (connection: ClientConnect): void => void cancelled.add(connection);
 
 /** Sends the logs of a range of days to the page, newest lines first, in records of a limited length. */
 export async function loadLogs(connection: ClientConnect, request: LogRequest): Promise<void> {
@@ -67,7 +67,7 @@ export async function loadLogs(connection: ClientConnect, request: LogRequest): 
     warn(`OVServer ERROR: [${number}] ${serverErrorText(number, [])}\nFor sID: ${connection.UserInfo.sessionID}`);
     return;
   }
-  stopped.delete(connection);
+  cancelled.delete(connection);
   const logs = new LogFiles(OVPathes.History);
   const from = Number(request.dtFrom);
   // Steps by calendar days, which have other lengths when daylight saving time begins or ends.
@@ -81,9 +81,10 @@ export async function loadLogs(connection: ClientConnect, request: LogRequest): 
       Params: request.original,
       ...(request.CMD === CMD.History && { UIN: UIN2 }),
     };
-    const records = text === undefined ? [noFile] : pieces(text, type === "node" ? "\n" : "\r\n", sizeOf(request));
+    const records =
+      text === undefined ? [noFile] : splitIntoChunks(text, type === "node" ? "\n" : "\r\n", chunkLength(request));
     for (const record of records) {
-      if (stopped.has(connection)) return;
+      if (cancelled.has(connection)) return;
       connection.push(request.CMD, { ...common, ...record });
     }
   }
@@ -91,13 +92,13 @@ export async function loadLogs(connection: ClientConnect, request: LogRequest): 
 
 const noFile = { Source: "", Chunk: "0/0", LastChunk: true };
 
-function sizeOf({ BufferSize }: LogRequest): number {
+function chunkLength({ BufferSize }: LogRequest): number {
   const size = Number(BufferSize) || OVServer.sendBufferSize;
   return size > OVServer.maxUploadData ? OVServer.sendBufferSize : size;
 }
 
 /** Splits a file into records of whole lines, beginning at its end. */
-function* pieces(text: string, lineEnd: string, size: number) {
+function* splitIntoChunks(text: string, lineEnd: string, size: number) {
   const lines = text.split(lineEnd);
   let sent = 0;
   let pending: string[] = [];

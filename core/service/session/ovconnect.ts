@@ -5,7 +5,7 @@ import type { PeerCertificate } from "node:tls";
 import { CMD, commandCode } from "../../client/modules/cmd/cmd.ts";
 import { isSecretCMD, withoutCredential } from "../../client/modules/cmd/secretCommands.ts";
 import { redactSecrets } from "../crypto.ts";
-import { hasMoved } from "../net.ts";
+import { hasLocalAddressChanged } from "../net.ts";
 import { error, important, log, logLevel, messageOf, reason, warn } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
 import { isObject, StringToObj, versionToInt } from "../text.ts";
@@ -24,13 +24,13 @@ import {
   commandLine,
   convertToEntities,
   LineSplitter,
-  longestLine,
+  maxLineLength,
   numberLine,
   splitLine,
 } from "./wireLine.ts";
 
 /** The page pings every ten seconds, so a connection without traffic for this long is dead. */
-const silenceTime = 200_000;
+const idleTimeoutMs = 200_000;
 /**
  * Returns the milliseconds since the computer was started. This clock goes on during sleep, and setting the time
  * doesn't change it.
@@ -38,12 +38,12 @@ const silenceTime = 200_000;
 const now = () => os.uptime() * 1000;
 
 /** A local address that returns within this time, for example after a loose plug, wasn't lost. */
-const loosePlug = 3000;
+const addressGracePeriodMs = 3000;
 
 /** How long a call or a conference waits for an answer of the server before the connection counts as dead. */
 const probeTimeoutMs = 5000;
 
-const readSize = 65_536;
+const readBufferBytes = 65_536;
 
 let currentConnect: ClientConnect | null = null;
 let sendToPage: (command: Record<string, unknown>) => void = () => {};
@@ -93,16 +93,16 @@ export class ClientConnect {
   private isDropped = false;
   private socket: Socket | undefined;
   /** The TCP socket. With TLS, `socket` is the secured one on top of it. */
-  private wire: Socket | undefined;
+  private tcpSocket: Socket | undefined;
   /** Whether commands can be sent. With TLS, that is only after its handshake. */
   private isOpen = false;
   private readonly lines = new LineSplitter();
-  private readonly probing = new AbortController();
+  private readonly probeAborter = new AbortController();
   /** The number of lines sent so far. */
-  private i = 0;
+  private lineCount = 0;
   private lastTraffic = now();
   /** Resolves when all very long commands so far have been processed, one after the other. */
-  private lastLong = Promise.resolve();
+  private longCommands = Promise.resolve();
 
   constructor(context: LoginContext) {
     log(() => `User try auth and send:\n${redactSecrets(context)}`, logLevel.L_Extended);
@@ -116,18 +116,18 @@ export class ClientConnect {
       await this.tryAddress(host, port);
     } catch (first) {
       if (this.isClosed) return;
-      if (!altHost || !altPort) return this.refuse(first);
+      if (!altHost || !altPort) return this.reportRefusal(first);
       error(`Error test connection1: ${failureText(first)}`);
       error("Try alternative connection");
       this.useAltAddr = true;
       // If the first server has given a reason for its refusal, that says more than a failure of the second address.
-      await this.tryAddress(altHost, altPort).catch((second) => this.refuse(refusalOf(first) ? first : second));
+      await this.tryAddress(altHost, altPort).catch((second) => this.reportRefusal(refusalOf(first) ? first : second));
     }
   }
 
   private async tryAddress(host: string, port: number | string): Promise<void> {
     log(`Test connect, host: ${host}:${port}`);
-    const answer = await testServerConnect(host, port, this.probing.signal);
+    const answer = await testServerConnect(host, port, this.probeAborter.signal);
     const server = StringToObj(answer.slice("ovtest".length));
     if (!server) throw new ProbeError("the server's answer can't be read");
     if (this.isClosed) return;
@@ -143,7 +143,7 @@ export class ClientConnect {
   }
 
   /** Called if no address works. Reports the server's own reason if it has refused the client. */
-  private refuse(failure: unknown): void {
+  private reportRefusal(failure: unknown): void {
     if (this.isClosed) return;
     const refusal = refusalOf(failure);
     if (refusal) {
@@ -160,26 +160,26 @@ export class ClientConnect {
     const { Secured } = this.UserInfo;
     // A single buffer for everything that is read: allocating one for each chunk would cost more than the reading.
     const onread = {
-      buffer: Buffer.alloc(readSize),
+      buffer: Buffer.alloc(readBufferBytes),
       callback: (size: number, buffer: Uint8Array) => {
         this.read(socket, buffer.subarray(0, size));
         return true;
       },
     };
     const socket = connect(Secured ? { host, port } : { host, port, onread });
-    this.wire = socket;
+    this.tcpSocket = socket;
     this.attach(socket);
     socket.once("connect", () => {
       if (this.isClosed) return;
       log(`Connected to Orvane Server. Sending signature.${Secured ? " Secured" : "Normal"}`);
       socket.write(`ov${serverVersion}\r\n${Secured ? '{"Secured":"TLSv1.2"}\r\n' : '{"Secured":""}'}`);
-      if (Secured) this.secure(socket, host);
+      if (Secured) this.startTls(socket, host);
       else this.isOpen = true;
     });
   }
 
   /** Starts TLS on the same connection, after the opening lines. */
-  private secure(socket: Socket, host: string): void {
+  private startTls(socket: Socket, host: string): void {
     // From here on, the secured socket handles timeouts and the end of the connection.
     socket.setTimeout(0).removeAllListeners("close");
     const secured = secureSocket(socket, host);
@@ -195,7 +195,7 @@ export class ClientConnect {
   private attach(socket: Socket): void {
     this.socket = socket;
     socket.setNoDelay(true);
-    socket.setTimeout(silenceTime, () => this.giveUp());
+    socket.setTimeout(idleTimeoutMs, () => this.resetConnection());
     socket.on("error", (failure) => this.fail(failureText(failure)));
     socket.on("end", () => important('"End" connections to Orvane server'));
     socket.on("close", () => {
@@ -208,8 +208,8 @@ export class ClientConnect {
    * Called when the server doesn't respond. Resets the TCP connection, so that unsent data can't be delivered if the
    * network recovers: unsent messages are returned to the user.
    */
-  private giveUp(): void {
-    this.wire?.resetAndDestroy();
+  private resetConnection(): void {
+    this.tcpSocket?.resetAndDestroy();
     this.fail("setHandlers: connection timeout");
   }
 
@@ -221,12 +221,12 @@ export class ClientConnect {
   private read(socket: Socket, chunk: Uint8Array): void {
     this.lastTraffic = now();
     this.heartbeat.trafficReceived(this.lastTraffic);
-    for (const line of this.lines.take(chunk)) {
+    for (const line of this.lines.push(chunk)) {
       // A line can close the connection. The lines after it are discarded.
       if (socket.destroyed) return;
       this.ProcessingReceivedData(line);
     }
-    if (this.lines.waiting > longestLine) socket.destroy(new Error("the server sends a line without an end"));
+    if (this.lines.pendingLength > maxLineLength) socket.destroy(new Error("the server sends a line without an end"));
   }
 
   /** Processes one line. Neither invalid data nor a failing handler may stop the lines after it. */
@@ -244,21 +244,21 @@ export class ClientConnect {
       this.CloseConnection(true);
       return;
     }
-    if (text === undefined) this.lastLong = this.lastLong.then(() => this.takeLong(code, payload));
-    else this.takeCommand(code, text);
+    if (text === undefined) this.longCommands = this.longCommands.then(() => this.processLongCommand(code, payload));
+    else this.processCommand(code, text);
   }
 
-  private async takeLong(code: string, payload: string): Promise<void> {
+  private async processLongCommand(code: string, payload: string): Promise<void> {
     if (this.isDropped) return;
     warn(`The command ${code} of the server is very long: its texts are cut short`);
     try {
-      this.takeCommand(code, await decompressTruncated(payload));
+      this.processCommand(code, await decompressTruncated(payload));
     } catch (failure) {
       error(`The command ${code} of the server is left out: ${messageOf(failure)}`);
     }
   }
 
-  private takeCommand(sent: string, text: string): void {
+  private processCommand(sent: string, text: string): void {
     try {
       log(() => `Received from server: ${sent} ${withoutSecrets(sent, text)}`, logLevel.L_Full);
       const code = commandCode(sent);
@@ -284,14 +284,14 @@ export class ClientConnect {
     }
     // The socket's own timeout stands still while the computer sleeps. If the server has become unreachable meanwhile,
     // the system would need about 15 minutes to notice.
-    if (now() - this.lastTraffic > silenceTime) {
-      this.giveUp();
+    if (now() - this.lastTraffic > idleTimeoutMs) {
+      this.resetConnection();
       return;
     }
     this.lastTraffic = now();
     log(() => `Sending Data To Server: ${withoutSecrets(codeOf(line), line.trimEnd())}`, logLevel.L_Full);
-    this.i++;
-    const numbered = convertToEntities(numberLine(line, this.i));
+    this.lineCount++;
+    const numbered = convertToEntities(numberLine(line, this.lineCount));
     // A secured socket stalls if it is written to from its own event handlers.
     process.nextTick(() => {
       if (this.socket?.writable) this.socket.write(numbered);
@@ -302,8 +302,8 @@ export class ClientConnect {
   ping(): void {
     const kind = this.heartbeat.nextPing(now());
     if (kind !== "dead") this.SendDataToServer(commandLine(kind === "question" ? CMD.cs_ping2 : CMD.cs_ping));
-    else if (this.socket) this.giveUp();
-    if (this.wire && !this.isClosed) void this.followAddress(this.wire);
+    else if (this.socket) this.resetConnection();
+    if (this.tcpSocket && !this.isClosed) void this.checkLocalAddress(this.tcpSocket);
   }
 
   /**
@@ -311,20 +311,20 @@ export class ClientConnect {
    * minute to notice.
    */
   async probe(): Promise<boolean> {
-    const heard = this.heartbeat.hostAsks(now());
+    const heard = this.heartbeat.requestPong(now());
     if (!heard) return true;
     this.SendDataToServer(commandLine(CMD.cs_ping2));
     // On a busy computer, the answer may have arrived without having been read yet.
     const silence = wait(probeTimeoutMs, undefined, { ref: false }).then(() => turn(false));
     const isThere = await Promise.race([heard.then(() => true), silence]);
-    if (!isThere && !this.isClosed) this.giveUp();
+    if (!isThere && !this.isClosed) this.resetConnection();
     return isThere;
   }
 
-  private async followAddress(wire: Socket): Promise<void> {
-    if (!(await hasMoved(wire))) return;
-    await wait(loosePlug);
-    if (!this.isClosed && (await hasMoved(wire))) this.giveUp();
+  private async checkLocalAddress(socket: Socket): Promise<void> {
+    if (!(await hasLocalAddressChanged(socket))) return;
+    await wait(addressGracePeriodMs);
+    if (!this.isClosed && (await hasLocalAddressChanged(socket))) this.resetConnection();
   }
 
   /** Forwards a command of the server to the page unchanged. */
@@ -351,7 +351,7 @@ export class ClientConnect {
   CloseConnection(drop = false): void {
     if (currentConnect === this) currentConnect = null;
     this.isClosed = true;
-    this.probing.abort();
+    this.probeAborter.abort();
     cancelForConnection(this);
     this.onDisconnect?.();
     this.isDropped ||= drop;

@@ -18,7 +18,7 @@ export function secureSocket(socket: Socket, host: string): TLSSocket {
   });
 }
 
-let kept: { ownAuthority: string; context: SecureContext } | undefined;
+let cached: { ownAuthority: string; context: SecureContext } | undefined;
 
 /**
  * Returns a TLS context that trusts the authorities of the system and that of the organisation, if its certificate is
@@ -27,12 +27,12 @@ let kept: { ownAuthority: string; context: SecureContext } | undefined;
 export function createTrustedContext(): SecureContext {
   const path = `${getProfilePath()}/ca.pem`;
   const ownAuthority = existsSync(path) ? readFileSync(path, "utf8") : "";
-  if (kept?.ownAuthority !== ownAuthority) {
+  if (cached?.ownAuthority !== ownAuthority) {
     const { createSecureContext, getCACertificates } = tls();
     const ca = [...getCACertificates("default"), ...getCACertificates("system"), ownAuthority];
-    kept = { ownAuthority, context: createSecureContext({ ca }) };
+    cached = { ownAuthority, context: createSecureContext({ ca }) };
   }
-  return kept.context;
+  return cached.context;
 }
 
 /** Loaded lazily, because most sessions don't use TLS. */

@@ -6,7 +6,7 @@ import { serverErrorText } from "../textTables.ts";
 import { LoginMethods } from "./clientCMD/login.ts";
 import { receiveHandshake } from "./handshake.ts";
 import type { ClientConnect } from "./ovconnect.ts";
-import { dropTokenAndRestart, processReconnectToken, takeToken } from "./tokenChain.ts";
+import { dropTokenAndRestart, handleCreatedToken, processReconnectToken } from "./tokenChain.ts";
 import { commandLine } from "./wireLine.ts";
 
 type ServerHandler = (connection: ClientConnect, data: Record<string, unknown>) => void;
@@ -78,7 +78,7 @@ export const ServToClientCMD: Partial<Record<string, ServerHandler>> = {
   },
 
   [CMD.sc_token_created]: (connection, record) => {
-    if (!takeToken(connection, record)) connection.push(CMD.sc_token_created, record);
+    if (!handleCreatedToken(connection, record)) connection.push(CMD.sc_token_created, record);
   },
 
   // Answers a request of web gateways, which publish the picture's file. This client doesn't send it.

@@ -142,12 +142,12 @@ export interface TokenRequest {
 }
 
 /** Records a token request of the page, so that its token isn't mistaken for the host's. */
-export function notePageRequest(connection: ClientConnect, [where, , type]: readonly unknown[]): void {
+export function recordPageRequest(connection: ClientConnect, [where, , type]: readonly unknown[]): void {
   if (where === TOKEN_WHERE) connection.tokenRequests.push({ type: Number(type) || 0, isOwn: false });
 }
 
 /** Handles a token that the host has requested. Returns false if the page has requested it. */
-export function takeToken(connection: ClientConnect, answer: Record<string, unknown>): boolean {
+export function handleCreatedToken(connection: ClientConnect, answer: Record<string, unknown>): boolean {
   if (answer.Where !== TOKEN_WHERE) return false;
   // Answers arrive in the order of the requests. Newer servers also send the type.
   const requests = connection.tokenRequests;
@@ -170,7 +170,7 @@ function storeToken({ servId, uin, expired }: tokenStore.TokenOrder, token: stri
   try {
     const { data, enc } = tokenStore.encrypt(token);
     rows.set([servId, uin], { token: data, expired, enc });
-    if (!canBeRead(token)) {
+    if (!isReadable(token)) {
       warn("(token) round-trip check failed, row dropped");
       rows.drop(servId, uin);
       tokenStore.noteFailure("store chain");
@@ -186,7 +186,7 @@ function storeToken({ servId, uin, expired }: tokenStore.TokenOrder, token: stri
   }
 }
 
-function canBeRead(token: string): boolean {
+function isReadable(token: string): boolean {
   const [row] = rows.get();
   try {
     return row !== undefined && token !== "" && tokenStore.decrypt(row.token, row.enc) === token;

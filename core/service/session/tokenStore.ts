@@ -67,13 +67,13 @@ function seal(token: string): string {
 function open(envelope: string): string {
   const [version, ...fields] = envelope.split("|");
   const [salt, nonce, tag, data] = fields.map((field) => Buffer.from(field, "base64"));
-  const isSound =
+  const isValid =
     version === ENVELOPE_VERSION &&
     fields.length === 4 &&
     salt?.length === SALT_LEN &&
     nonce?.length === IV_LEN &&
     tag?.length === TAG_LEN;
-  if (!isSound || !data) throw new Error("(tokenStore) bad envelope");
+  if (!isValid || !data) throw new Error("(tokenStore) bad envelope");
   const decipher = createDecipheriv("aes-256-gcm", instanceKey(salt), nonce, { authTagLength: TAG_LEN });
   decipher.setAuthTag(tag);
   return decipher.update(data, undefined, "utf8") + decipher.final("utf8");

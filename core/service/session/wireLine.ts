@@ -61,7 +61,7 @@ export function splitLine(line: string): ServerLine {
 }
 
 /** Longer than any real line: the directory of 300,000 users takes 50 million characters. */
-export const longestLine = 2 ** 26;
+export const maxLineLength = 2 ** 26;
 
 /** Splits a stream of bytes into lines. A chunk may end anywhere, even inside a character or between CR and LF. */
 export class LineSplitter {
@@ -71,7 +71,7 @@ export class LineSplitter {
   private endsInCR = false;
 
   /** Returns the lines that this chunk completes, without their line ends. */
-  take(chunk: Uint8Array): string[] {
+  push(chunk: Uint8Array): string[] {
     const text = this.utf8.decode(chunk, { stream: true });
     const hasEnd = text.includes(LINE_END) || (this.endsInCR && text.startsWith("\n"));
     this.endsInCR = text.endsWith("\r");
@@ -83,7 +83,7 @@ export class LineSplitter {
   }
 
   /** The length of the unfinished line in characters. */
-  get waiting(): number {
+  get pendingLength(): number {
     return this.rest.length;
   }
 }

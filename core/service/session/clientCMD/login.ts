@@ -23,7 +23,7 @@ export const LoginMethods: Record<string, (context: LoginContext) => string> = {
         Email: "",
         Pass: context.pass,
         Domain: "",
-        ...whoLogsIn(context.login),
+        ...identifyUser(context.login),
         Style: context.Style || 0,
         onlineState: context.State,
         ServPass: context.ServPass,
@@ -55,7 +55,7 @@ export const LoginMethods: Record<string, (context: LoginContext) => string> = {
 };
 
 /** Returns the field for what the user has typed: a number, an e-mail address, a nick, or a domain and a name. */
-function whoLogsIn(login: string): { UIN?: string; Nick?: string; Email?: string; Domain?: string } {
+function identifyUser(login: string): { UIN?: string; Nick?: string; Email?: string; Domain?: string } {
   // A single character before the separator isn't a domain.
   const separator = ["/", "\\"].find((character) => login.lastIndexOf(character) > 1);
   if (separator) {
