@@ -26,7 +26,7 @@ function folder(t: TestContext): string {
   return path;
 }
 
-/** Every file below a folder with its content. */
+/** Returns the content of each file below a folder, by path. */
 const content = (place: string): Record<string, string> =>
   Object.fromEntries(
     readdirSync(place, { withFileTypes: true, recursive: true })
@@ -44,7 +44,7 @@ function readText(path: string): string {
   }
 }
 
-/** The receiving side, which expects one sender, and how its session ended. */
+/** Starts the receiving side, which expects one sender. */
 function expectFiles(t: TestContext, place: string, files: OfferedFile[], folders: string[] = []) {
   const server = new OvFtpServer(() => ({ control: range, data: range }));
   t.after(() => server.stop());
@@ -56,7 +56,7 @@ function expectFiles(t: TestContext, place: string, files: OfferedFile[], folder
   return { server, port, ended, failures, offered };
 }
 
-test("chosen files and folders arrive whole beside what is there, and nothing listens afterwards", async (t) => {
+test("transfers files and folders directly, without replacing any", async (t) => {
   const [from, to] = [folder(t), folder(t)];
   mkdirSync(join(from, "Photos/summer"), { recursive: true });
   mkdirSync(join(from, "Photos/empty"));
@@ -75,7 +75,7 @@ test("chosen files and folders arrive whole beside what is there, and nothing li
     (...command) => told.push(command),
     (...message) => messages.push(message),
   );
-  // Whoever logs out while his folders are read offers nothing in the name of the next user.
+  // If the user logs out while the folders are read, the files must not be offered in the next user's name.
   const late = upload.offer(receiver, sender, [join(from, "Photos")]);
   upload.abort();
   await late;
@@ -86,7 +86,7 @@ test("chosen files and folders arrive whole beside what is there, and nothing li
 
   const Port = await port;
   await upload.start({ UIN: 9, Port, Interfaces: "127.0.0.1" });
-  assert.equal(messages.length, 1, "an acceptance from somebody else changes nothing");
+  assert.equal(messages.length, 1, "another user's acceptance changes nothing");
   await upload.start({ UIN: receiver, Port, Interfaces: "127.0.0.2,127.0.0.1" });
 
   assert.equal(await ended, true);
@@ -104,14 +104,14 @@ test("chosen files and folders arrive whole beside what is there, and nothing li
   assert.deepEqual(told.at(-1), [CMD.cs_files_success_recieved, receiver]);
   assert.equal(messages.at(-1)?.[0], CMD.ec_file_direct_upload_complete);
   assert.equal(upload.isUnderWay, false);
-  await assert.rejects(once(connect(Port, "127.0.0.1"), "connect"), "nobody is expected any more");
+  await assert.rejects(once(connect(Port, "127.0.0.1"), "connect"), "the port is closed after the transfer");
   await upload.offer(receiver, sender, [join(from, "notes.txt")]);
   await assert.rejects(upload.start({ UIN: receiver, Port, Interfaces: "127.0.0.1" }), (failure) =>
     causeText(failure).includes("the other computer"),
   );
 });
 
-test("only the expected sender gets in, brings what was accepted into its folder alone, and leaves no half file", async (t) => {
+test("accepts only the expected sender and the files that were accepted", async (t) => {
   const to = join(folder(t), "received");
   const paths = ["../../up.txt", "/etc/up.txt", "C:\\up.txt", "a/../../../up.txt"];
   const { server, port, ended, failures, offered } = expectFiles(
@@ -155,7 +155,7 @@ test("only the expected sender gets in, brings what was accepted into its folder
     "received/up.txt",
   ]);
 
-  // A program that breaks down ends its streams as if all had been sent.
+  // A client that crashes ends its streams as if everything had been sent.
   const uploading = assert.rejects(
     connection.upload(file, "half.bin", 4, () => setImmediate(() => connection.close())),
   );
@@ -169,7 +169,7 @@ test("only the expected sender gets in, brings what was accepted into its folder
   const locked = expectFiles(t, join(file, "no folder"), [{ path: "a", size: 4 }]);
   const next = await CreateFtpConnection({ ...login, port: await locked.port, login: "7", pwd: "7" });
   await assert.rejects(next.upload(file, "a", 4, nothing), /451/);
-  assert.equal(locked.failures.length, 1, "who receives learns why his disk takes nothing");
+  assert.equal(locked.failures.length, 1, "the receiving user learns why nothing can be written");
 });
 
 test("limits the folders that a sender can create", () => {
@@ -188,7 +188,7 @@ test("limits the folders that a sender can create", () => {
 });
 
 test("accepts many files of one name as quickly as others", () => {
-  /** The processor time that an offer takes until all its files have arrived. */
+  /** Returns the processor time from the offer to the arrival of its last file. */
   const timeOf = (pathOf: (n: number) => string): number => {
     const before = process.cpuUsage();
     const files = Array.from({ length: 50_000 }, (_, size) => ({ path: pathOf(size), size }));
@@ -204,7 +204,7 @@ test("accepts many files of one name as quickly as others", () => {
   assert.ok(timeOf(() => "a.txt") < 5 * usual);
 });
 
-test("where a firewall lets only the commands through, the reason says so", async (t) => {
+test("names the firewall if it blocks only the data connection", async (t) => {
   const answers: Record<string, string> = {
     USER: "331",
     PASS: "230",

@@ -9,14 +9,14 @@ import "../../scripts/profileTemplate.ts";
 
 export interface FreshProfile {
   home: string;
-  /** The profile's database, as the template gives it until `start`. */
+  /** The path of the profile's database, which is that of the template until `start`. */
   database: string;
-  /** Opens the database and upgrades it, as each start of the client does. */
+  /** Opens and migrates the database, like each start of the client. */
   start(): void;
   remove(): void;
 }
 
-/** A profile as the first start makes it, in a home folder of its own. */
+/** Creates a profile like the first start does, in a home folder of its own. */
 export function freshProfile(): FreshProfile {
   const home = mkdtempSync(join(tmpdir(), "orvane-profile-"));
   process.env.HOME = home;

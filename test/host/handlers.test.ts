@@ -20,9 +20,9 @@ let profile: FreshProfile;
 let ask: (...message: HostCommand) => Promise<unknown>;
 let login: LiveLogin | undefined;
 let settings: ClientSettings;
-/** Addresses from which servers are looked for. */
+/** The addresses from which the host searches for servers. */
 let addresses: string[];
-/** What the host told by itself. */
+/** The messages that the host has sent without a request. */
 let told: HostMessage[];
 
 beforeEach(() => {
@@ -35,7 +35,7 @@ beforeEach(() => {
 });
 afterEach(() => profile.remove());
 
-/** The handlers as a start of the client has them: the profile stays, the list ids are new. */
+/** Creates the handlers like a start of the client: the profile stays, the IDs in the server list are new. */
 function startHost(): typeof ask {
   const send: HostContext["send"] = (...message) => void told.push(message);
   const host: HostContext = { settings: loadClientSettings(), servers: {}, send, setLanguage: () => {} };
@@ -56,7 +56,7 @@ async function addServer(host: string): Promise<{ ServerID: number; ID: string }
   return answer as { ServerID: number; ID: string };
 }
 
-test("an answer from the network moves no saved server, and names it at most", async () => {
+test("takes only the name of a saved server from network answers", async () => {
   const { ID, ServerID } = await addServer("127.0.1.255");
   const ServName = "N".repeat(5000);
   const hostile = { ServName, ServHost: "evil", AltHost: "evil", ID: "x", ServerID: 9, Secured: "1", ServPass: true };
@@ -81,7 +81,7 @@ test("an answer from the network moves no saved server, and names it at most", a
   assert.deepEqual(Object.keys((await ask(CMD.ce_get_server_list)) as object), Object.keys(list));
 });
 
-test("servers are added, changed and deleted, and refused where they can't be", async () => {
+test("adds, changes and deletes servers, and refuses duplicates", async () => {
   const { ServerID, ID } = await addServer("a.lan");
   const refusal = (code: number, ...params: unknown[]) => ({ code, msg: `error ${code}`, params });
   const { eDuplicateServer, eUnknownServerID } = CMD.errHost;
@@ -104,7 +104,7 @@ test("servers are added, changed and deleted, and refused where they can't be", 
   assert.equal(((await ask(CMD.ce_get_server_list)) as Record<string, ServerEntry>)[ID], undefined);
 });
 
-test("a login is remembered as far as the user wants it", async () => {
+test("remembers a login only as far as the user wants", async () => {
   OVServer.ServerID = "server";
   const { reconnectToken } = DbWork.do;
   const save = (password: string, remember: boolean): Promise<unknown> =>
@@ -134,7 +134,7 @@ test("a login is remembered as far as the user wants it", async () => {
   assert.deepEqual(reconnectToken.get(), []);
 });
 
-test("the window hides at the start only from a user whose login is kept", async () => {
+test("starts hidden only if the login is remembered", async () => {
   const { reconnectToken, system } = DbWork.do;
   await ask(CMD.ce_set_client_settings, { GeneralMainWindow: 1 });
   assert.equal(startMode(), "normal");
@@ -143,18 +143,18 @@ test("the window hides at the start only from a user whose login is kept", async
   reconnectToken.set(["server", 12], { token: "t", expired: "", enc: "safe" });
   system.clearPwd();
   assert.equal(startMode(), "hidden");
-  // The server has refused the token.
+  // As after the server has refused the token.
   reconnectToken.dropAll();
   assert.equal(startMode(), "normal");
 });
 
-test("settings survive a restart, and the download folder with them", async () => {
-  // As people type it, and when they have emptied the field.
+test("restores settings and the download folder after a restart", async () => {
+  // Paths as users type them, and a cleared field.
   for (const typed of ["~/Files", "Files", ""]) {
     await ask(CMD.ce_set_client_settings, { SendFilesInputFilesDir: typed });
     assert.equal(settings.download_folder, `${profile.home}/Files`, typed);
   }
-  // Files of people go there from now on, unless the user has chosen another folder for them.
+  // A new download folder replaces the default folders of users, but not those that the user has chosen.
   const { userPath } = DbWork.do;
   const places = { 12: `${profile.home}\\Files\\12 - Sales`, 13: `${profile.home}/Files/Plans` };
   for (const [uin, path] of Object.entries(places)) userPath.set([1, 1, uin], { path });
@@ -169,7 +169,7 @@ test("settings survive a restart, and the download folder with them", async () =
   assert.equal(settings.download_folder, folder.replace("\\", "/"));
 });
 
-test("values come back as they were stored, and only for a server that is saved", async () => {
+test("stores values of the page for saved servers only", async () => {
   const { ID } = await addServer("a.lan");
   for (const value of ["text", { a: [1, null] }, 0, false]) {
     assert.deepEqual(await ask(CMD.ce_storage_save, ID, 12, "v", value), undefined);
@@ -192,7 +192,7 @@ test("values come back as they were stored, and only for a server that is saved"
   assert.equal(data.clicks, 2);
 });
 
-test("each user sees the own list of dialogs, also before the page has saved who logged in", async () => {
+test("keeps a separate list of dialogs for each user", async () => {
   await addServer("a.lan");
   const save = (entries: object): Promise<unknown> => ask(CMD.ce_history_set_dialogs, { ...entries });
   const load = async (): Promise<unknown> => JSON.parse(((await ask(CMD.ce_history_get_dialogs)) as string) || "null");
@@ -203,7 +203,7 @@ test("each user sees the own list of dialogs, also before the page has saved who
   login = { ...login, uin: 2 };
   assert.equal(await load(), null);
   login = { ...login, uin: 1 };
-  // A message costs a line, not the list of everybody.
+  // A message must not rewrite the whole list of dialogs.
   const everybody = Object.fromEntries(Array.from({ length: 2000 }, (_, uin) => [uin, "somebody"]));
   await save(everybody);
   const everybodyStored = () => run("SELECT history FROM dialogs_history");

@@ -14,7 +14,7 @@ const route = (link: string, platform = "linux"): string => {
   return "target" in found ? `${found.to} ${found.target}` : found.to;
 };
 
-test("a link leads where it belongs, and none runs what others have written", () => {
+test("opens each link in the right place, and never runs a program", () => {
   const server = "http://10.0.0.1:8080";
   const hash = "a".repeat(40);
   const links: Record<string, string> = {
@@ -24,7 +24,7 @@ test("a link leads where it belongs, and none runs what others have written", ()
     "darwin://cam": "outside x-apple.systempreferences:com.apple.preference.security?Privacy_Camera",
     "darwin://other": "nowhere",
 
-    // Programs on this disk or in the network
+    // Programs on this computer or on the network
     "file:///etc/passwd": "nowhere",
     "file://host/share/x.exe": "nowhere",
     "FILE:/x": "nowhere",
@@ -32,9 +32,9 @@ test("a link leads where it belongs, and none runs what others have written", ()
     "/usr/bin/x": "nowhere",
     "javascript:alert(1)": "nowhere",
 
-    // The server's own pages, with whatever port they were written
+    // Pages of the server, whichever port the link contains
     "http://10.0.0.1/kanban/task?id=1": `kanban ${server}/kanban/task?id=1`,
-    // As colleagues in another office reach it
+    // The server's address as colleagues in another office use it
     "http://Chat.firm:8080/kanban/#project=1": `kanban ${server}/kanban/#project=1`,
     "http://chat.firm/prices.pdf": "outside http://chat.firm/prices.pdf",
     [`${server}/forum/topic`]: `forum ${server}/forum/topic`,
@@ -43,7 +43,7 @@ test("a link leads where it belongs, and none runs what others have written", ()
     [`${server}/files/${hash}/page.html`]: "nowhere",
     [`${server}/files/public/page.html`]: `outside ${server}/files/public/page.html`,
     [`${server}/files/${hash}/loadimg.gif`]: "nowhere",
-    // Another host, though its name begins as the server's
+    // Another host whose address begins like the server's
     "http://10.0.0.15/kanban/x": "outside http://10.0.0.15/kanban/x",
 
     "ftp://public": "fileArea ftp_public_token_7",
@@ -60,7 +60,7 @@ test("a link leads where it belongs, and none runs what others have written", ()
   assert.equal(route("folder:C:\\plans\\x.exe", "win32"), "folder C:\\plans\\");
   assert.equal(route("folder:/Users/ann/x.app/a", "darwin"), "folder /Users/ann/");
 
-  // Before the first connection there is no server that a link could belong to.
+  // Before the first connection, no link belongs to the server.
   Object.assign(OVServer, { ipNode: "", hosts: undefined });
   assert.equal(route("http://10.0.0.1/kanban/x"), "outside http://10.0.0.1/kanban/x");
 });

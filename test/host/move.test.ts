@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { move, moveSync } from "../../core/service/move.ts";
 
-test("a fresh file that a virus scanner holds is moved as soon as it lets go", async (t) => {
+test("retries a move while a virus scanner locks the file", async (t) => {
   const folder = mkdtempSync(join(tmpdir(), "orvane-move-"));
   let held = 0;
   const scan = () => {

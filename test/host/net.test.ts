@@ -6,7 +6,7 @@ import { type AddressInfo, connect, createServer } from "node:net";
 import { test } from "node:test";
 import { findOrvaneServer, hasLocalAddressChanged, listenFrom } from "../../core/service/net.ts";
 
-test("looking for servers reports those that answer, and passes over whatever else arrives", async () => {
+test("reports the servers that answer a search, and ignores the rest", async () => {
   const server = createSocket({ type: "udp4", reuseAddr: true }).bind(2004, "127.0.0.255");
   await once(server, "listening");
   const requests: string[] = [];
@@ -15,7 +15,7 @@ test("looking for servers reports those that answer, and passes over whatever el
     const answers = ["junk", "[1]", "null", '{"Port":"none"}', '{"Port":2004,"ServName":"Office"}'];
     for (const answer of answers) server.send(answer, port, address);
   });
-  // Two people at one computer begin at the same moment.
+  // Two users of this computer search at the same time.
   const found: unknown[] = [];
   const search = () => findOrvaneServer("127.0.0.1", (answer, sender) => found.push([answer, sender]));
   await Promise.all([search(), search()]);
@@ -24,7 +24,7 @@ test("looking for servers reports those that answer, and passes over whatever el
   assert.deepEqual(found, Array(2).fill([{ Port: 2004, ServName: "Office" }, "127.0.0.255"]));
 });
 
-test("a server listens on the first free port behind the taken ones", async () => {
+test("listens on the first free port after those in use", async () => {
   const [first, second, third] = [createServer(), createServer(), createServer()];
   assert.ok(await listenFrom(first, 32019, 0, "127.0.0.1"));
   assert.ok(!(await listenFrom(second, 32019, 0, "127.0.0.1")));
@@ -33,7 +33,7 @@ test("a server listens on the first free port behind the taken ones", async () =
   for (const server of [first, third]) server.close();
 });
 
-test("a line is known to be dead when the computer has another address than before", async () => {
+test("detects that the local address of a connection has changed", async () => {
   const address = (change: "add" | "del", ...own: string[]) =>
     execFileSync("ip", ["addr", change, ...own, "dev", "lo"]);
   address("add", "10.9.0.1/32");

@@ -1,4 +1,4 @@
-// A plugin host with real processes and a window that only listens, for tests.
+// A plugin host for tests, with real processes and a simulated window.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -14,15 +14,15 @@ import { utilityProcess } from "../../shell/utilityProcess.ts";
 export interface TestHost {
   host: PluginHost;
   profile: string;
-  /** All that the window was told. */
+  /** All messages that the window has received. */
   told: PluginEnvelope[];
-  /** Asks as the window does. */
+  /** Sends a request of the window. */
   ask<T extends keyof PluginCalls>(type: T, payload: object, pluginId?: string): Promise<PluginCalls[T]["answer"]>;
-  /** Sends a message to a plugin's process, as one of its screens does. */
+  /** Sends a message to a plugin's process, like one of its screens does. */
   say(pluginId: string, type: string, payload?: unknown): void;
-  /** Waits for a message that the window gets. */
+  /** Resolves with the payload of the next message of this type for the window. */
   hears(pluginId: string, type: string): Promise<unknown>;
-  /** Packs the files, gives the package to the manager and switches the plugin on. */
+  /** Packs the files, installs the package and enables the plugin. */
   install(files: Record<string, string>): Promise<string>;
 }
 
@@ -78,7 +78,7 @@ export function startPluginHost(t: TestContext, options: Partial<PluginHostOptio
 
 let packed = 0;
 
-/** Makes a package and gives its path. */
+/** Creates a plugin package and returns its path. */
 export function packageOf(folder: string, files: Record<string, string>): string {
   const archive = new AdmZip();
   for (const [name, text] of Object.entries(files)) archive.addFile(name, Buffer.from(text));
@@ -87,7 +87,7 @@ export function packageOf(folder: string, files: Record<string, string>): string
   return path;
 }
 
-/** The files of a small plugin with a background part. */
+/** Returns the files of a minimal plugin with a background script. */
 export const backgroundPlugin = (id: string, code: string, manifest: object = {}): Record<string, string> => ({
   "manifest.json": JSON.stringify({
     ...{ id, name: id, version: "1.0", hostApi: "2", kind: "ui+bg", entry: { background: "background.js" } },

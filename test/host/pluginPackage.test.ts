@@ -15,7 +15,7 @@ const clock = (version: string, more: object = {}): Record<string, string> => ({
   "panel.js": `exports.mount = (node) => { node.textContent = "${version}" };`,
 });
 
-test("a manifest with a fault is refused, and the first fault named", () => {
+test("refuses an invalid manifest, and names its first error", () => {
   const sound = JSON.parse(clock("1.0")["manifest.json"]!) as PluginManifest;
   const button = { id: "now", action: "now" };
   const cases: [change: object, complaint: string][] = [
@@ -50,13 +50,13 @@ test("a manifest with a fault is refused, and the first fault named", () => {
   assert.deepEqual([compareVersions("2026.10.1", "2026.9.30"), compareVersions("2026.6.7", "2026.6.7.0")], [1, 0]);
 });
 
-/** The folders of plugins, beside the file that says how their scripts are read. */
+/** Returns the folders of the installed plugins, without the "package.json" beside them. */
 const installed = (profile: string): string[] =>
   readdirSync(join(profile, "plugins"))
     .filter((name) => name !== "package.json")
     .sort();
 
-test("an update keeps the plugin's switches and data, and a removal leaves nothing", async (t) => {
+test("keeps a plugin's settings and data over an update", async (t) => {
   const { host, profile, install, ask } = startPluginHost(t);
   const id = await install(clock("1.0"));
   await ask("storage.set", { key: "zone", value: "Kyiv" }, id);
@@ -78,9 +78,9 @@ test("an update keeps the plugin's switches and data, and a removal leaves nothi
   assert.equal(host.health.get(id), undefined);
 });
 
-test("with a list of the organisation only the packages on it run", async (t) => {
+test("runs only the packages on the organisation's list", async (t) => {
   const profile = profileFolder(t);
-  // Written by an editor that marks its files.
+  // Some editors write a byte order mark.
   const list = { revision: 1, plugins: [{ id: "clock", checksum: "sha256:another package" }] };
   writeFileSync(join(profile, "allowlist.json"), `\ufeff${JSON.stringify(list)}`);
   const { host, install } = startPluginHost(t, { profileRoot: profile });
@@ -91,7 +91,7 @@ test("with a list of the organisation only the packages on it run", async (t) =>
   assert.equal(host.health.get(id)?.state, "active");
 });
 
-test("a package that can't be installed changes nothing", async (t) => {
+test("changes nothing if a package can't be installed", async (t) => {
   const { host, profile, install, say, hears } = startPluginHost(t);
   const running = await install(backgroundPlugin("running", `return { onMessage: () => send("here") }`));
   await install(clock("1.0"));
@@ -103,7 +103,7 @@ test("a package that can't be installed changes nothing", async (t) => {
     writeFileSync(path, damage(archive) ?? archive, "latin1");
     return path;
   };
-  /** Where the archive's list tells the unpacked size of the last file. */
+  /** Returns the position of the last file's unpacked size in the archive's directory. */
   const sizeAt = (archive: Buffer): number => archive.lastIndexOf("PK\x01\x02") + 24;
 
   const cases: [path: string, complaint: RegExp][] = [
@@ -127,14 +127,14 @@ test("a package that can't be installed changes nothing", async (t) => {
   say(running, "are you there?");
   await hears(running, "here");
 
-  // The registry can't be written: the new code is in place by then, and has to go again.
+  // If the registry can't be written, the new code is already in place and has to be removed again.
   mkdirSync(join(profile, "plugins.json.tmp"));
   await assert.rejects(install(clock("2.0")), /is a directory|EISDIR/);
   assert.match(readFileSync(join(profile, "plugins/clock/panel.js"), "utf8"), /1\.0/);
   assert.deepEqual(installed(profile), ["clock", "running"]);
 });
 
-test("a client that ended in the middle of an update has the old plugin or the new one", async (t) => {
+test("restores a plugin after an interrupted update", async (t) => {
   const profileRoot = profileFolder(t);
   const { install, host } = startPluginHost(t, { profileRoot });
   await install(clock("1.0"));
@@ -157,7 +157,7 @@ test("a client that ended in the middle of an update has the old plugin or the n
   assert.equal(version(), "2.0", "only the old code was left to delete");
 });
 
-test("a damaged list of plugins is left as it is", (t) => {
+test("leaves a damaged plugin registry unchanged", (t) => {
   const profileRoot = profileFolder(t);
   for (const text of ["{", "[]", '{"plugins":{"clock":1}}']) {
     writeFileSync(join(profileRoot, "plugins.json"), text);

@@ -5,15 +5,15 @@ import { test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { backgroundPlugin, startPluginHost, type TestHost } from "./pluginHost.ts";
 
-/** Waits until a plugin's process has ended, and gives what is then known of it. */
+/** Waits until a plugin's process has ended, and returns the plugin's health. */
 async function endOf({ host }: TestHost, id: string) {
   await host.processes.get(id)?.process.exited;
   return host.health.get(id);
 }
 
-test("a plugin's process starts for the first message, answers, and ends when it is idle", async (t) => {
+test("starts a plugin's process on demand, and stops it when idle", async (t) => {
   const client = startPluginHost(t, { idleMs: 1500 });
-  // The folder above belongs to somebody who writes programs.
+  // A "package.json" in a folder above must not change how the plugin's script is loaded.
   writeFileSync(join(client.profile, "package.json"), '{ "type": "module" }');
   const id = await client.install(
     backgroundPlugin("echo", `return { onMessage: ({ type, payload }) => send("pong", [type, payload]) }`),
@@ -40,7 +40,7 @@ test("a plugin's process starts for the first message, answers, and ends when it
   assert.equal(client.host.health.get(id)?.state, "disabled");
 });
 
-test("a process that has to stay, or says that it is busy, is not stopped as idle", async (t) => {
+test("keeps a process that is busy or has to stay", async (t) => {
   const client = startPluginHost(t, { idleMs: 100 });
   const { host, say, hears } = client;
   const id = await client.install(
@@ -57,7 +57,7 @@ test("a process that has to stay, or says that it is busy, is not stopped as idl
   assert.equal((await endOf(client, id))?.state, "inactive");
 });
 
-test("a process whose message the user has not yet closed is not idle", async (t) => {
+test("keeps a process while the user sees its message", async (t) => {
   const client = startPluginHost(t, { idleMs: 100 });
   const { host, told, say, hears } = client;
   const id = await client.install(
@@ -75,14 +75,14 @@ test("a process whose message the user has not yet closed is not idle", async (t
   await hears(id, "closed");
   assert.equal((await endOf(client, id))?.state, "inactive");
 
-  // A window that was loaded anew has no such message any more.
+  // A reloaded window no longer shows the message.
   await ask();
   assert.ok(host.processes.get(id));
   await client.ask("manager.activateEnabled", { lang: "en" });
   assert.equal((await endOf(client, id))?.state, "inactive");
 });
 
-test("a plugin that does harm is ended, and its health says why", async (t) => {
+test("stops a harmful plugin, and reports the reason", async (t) => {
   const cases: [harm: string, code: string, reason: RegExp][] = [
     ["crash", `setTimeout(() => { throw new Error("no such printer") }, 50)`, /^ exit 1 Error: no such printer$/],
     ["hang", `setTimeout(() => { for (;;); }, 50)`, /^does not answer exit 9 $/],

@@ -8,7 +8,7 @@ import { backgroundPlugin, startPluginHost } from "./pluginHost.ts";
 
 const reader = { capabilities: ["chatMessages"] };
 
-/** Does what its screens say and tells them the outcome: a call of the host, or a bare message. */
+/** A background script that calls the host or posts a raw message as told by `say`, and sends back the result. */
 const puppet = `
   const port = process.parentPort;
   return {
@@ -22,7 +22,7 @@ const puppet = `
     collectDiagnostics: () => new Promise(() => {}),
   };`;
 
-test("what people write reaches only plugins that may read it", async (t) => {
+test("passes messages only to plugins that may read them", async (t) => {
   const client = startPluginHost(t);
   const { host, say, hears, install, ask, told } = client;
   const call = async (id: string, ...payload: unknown[]): Promise<unknown> => {
@@ -45,7 +45,8 @@ test("what people write reaches only plugins that may read it", async (t) => {
   say(id, "call", ["message", "get", "UIN-1", 5]);
   assert.deepEqual(await hears(id, "message.get"), { dialogId: "UIN-1", msgIdx: 5 });
 
-  // The next dialog wakes it, once; it may not go on reading after an update that takes the capability.
+  // The next dialog starts the process once. After an update without the capability, the plugin no longer reads
+  // messages.
   await host.processes.stop(id, 2000);
   const show = (dialogId: string, composerAvailable = true) =>
     host.onRenderMessage({ src: "ui", dst: "host", type: "context.changed", payload: { dialogId, composerAvailable } });
@@ -60,7 +61,7 @@ test("what people write reaches only plugins that may read it", async (t) => {
   assert.deepEqual([row?.id, row?.capabilities, row?.health.state], ["reader", [], "active"]);
 });
 
-test("a process neither answers for another nor gives the window orders of the host", async (t) => {
+test("ignores messages that a plugin sends in another's name", async (t) => {
   const { host, say, hears, install, told } = startPluginHost(t);
   const [victim, rogue] = [
     await install(backgroundPlugin("victim", puppet)),
@@ -72,7 +73,7 @@ test("a process neither answers for another nor gives the window orders of the h
   told.length = 0;
   const post = (payload: object): void => say(rogue, "post", { pluginId: rogue, ...payload });
   post({ dst: "host", type: "ack", reqId: "host-victim-1", payload: "all is well" });
-  // The window's own questions have ids that are as easy to guess.
+  // The IDs of the window's own requests are just as easy to guess.
   post({ dst: "ui", type: "ack", reqId: "plugin-1-1", payload: [] });
   for (const type of ["activate", "deactivate", "message.stream"]) post({ dst: "ui", type, payload: { id: victim } });
   post({ dst: "ui", type: "last" });
@@ -82,7 +83,7 @@ test("a process neither answers for another nor gives the window orders of the h
   await assert.rejects(question, { message: "plugin process is stopped" });
 });
 
-test("a plugin that can't be started doesn't keep the others from starting", async (t) => {
+test("starts the other plugins if one can't be started", async (t) => {
   const { host, ask, install, hears } = startPluginHost(t);
   const texts = { "i18n/en.json": '{"title":"Clock","day":"Day"}', "i18n/uk.json": '{"title":"Годинник"}' };
   const names = { name: "@i18n:title", capabilities: ["@i18n:day", "@i18n:none"] };
@@ -101,7 +102,7 @@ test("a plugin that can't be started doesn't keep the others from starting", asy
   assert.deepEqual([manifest.name, ...manifest.capabilities], ["Годинник", "Day", "none"]);
 });
 
-test("a plugin fetches files into its own folders only, and a broken download changes none", async (t) => {
+test("downloads files only into the plugin's own folders", async (t) => {
   const { host, install, ask, hears } = startPluginHost(t);
   const id = await install(backgroundPlugin("loader", ""));
   const server = createServer(({ url }, answer) => {
@@ -137,7 +138,7 @@ test("a plugin fetches files into its own folders only, and a broken download ch
   await assert.rejects(ask("download.cancel", { id: "/slow" }, id), { message: "unknown download task" });
 });
 
-test("a report tells what a plugin wrote, also one that has crashed", async (t) => {
+test("includes the output of a crashed plugin in its report", async (t) => {
   const { host, say, install, ask } = startPluginHost(t);
   const diagnostics = { level: "info", logPath: "@data/own.log" };
   const id = await install(

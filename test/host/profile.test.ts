@@ -27,14 +27,14 @@ beforeEach(() => {
 });
 afterEach(() => profile.remove());
 
-/** Works on the file as another program would, while the client is closed. */
+/** Changes the database like another program would, while the client is closed. */
 function outside(statements: string): void {
   const database = new DatabaseSync(profile.database);
   database.exec(statements);
   database.close();
 }
 
-test("a first start makes the profile, a later one leaves it alone", () => {
+test("creates the profile on the first start only", () => {
   assert.equal(getProfilePath(), `${profile.home}/orvane`);
   assert.equal(readdirSync(`${profile.home}/orvane/sounds`).length, 17);
   assert.ok(existsSync(`${profile.home}/orvane/images/256x256.png`));
@@ -45,7 +45,7 @@ test("a first start makes the profile, a later one leaves it alone", () => {
   assert.ok(!existsSync(`${profile.home}/orvane/sounds/chat.mp3`));
 });
 
-test("a program without its template ends before it makes a half profile", () => {
+test("exits without the template before it creates a profile", () => {
   const module = new URL("../../core/service/Profile.ts", import.meta.url);
   const program = `import { testProfile } from "${module}"; testProfile("/nowhere", "/opt/other/client")`;
   const { status, stdout } = spawnSync(process.execPath, ["--input-type=module", "-e", program], { encoding: "utf8" });
@@ -54,7 +54,7 @@ test("a program without its template ends before it makes a half profile", () =>
   assert.ok(!existsSync(`${profile.home}/other`));
 });
 
-test("the profile is named after the installation", () => {
+test("names the profile after the installation", () => {
   const cases: [executable: string, platform: string, env: NodeJS.ProcessEnv, folder: string][] = [
     ["C:\\Apps\\Chat\\client.exe", "win32", { LOCALAPPDATA: "C:\\Users\\ann\\Local" }, "C:/Users/ann/Local/Chat"],
     ["/opt/chat/client", "linux", { HOME: "/home/ann" }, "/home/ann/chat"],
@@ -65,7 +65,7 @@ test("the profile is named after the installation", () => {
   }
 });
 
-test("an old profile comes through all upgrades with its login and settings", () => {
+test("keeps login and settings over all migrations of an old profile", () => {
   outside(`UPDATE system SET pwd = 'secret', autoconnect = 1, srvpwd = 'gate', uin = '12', mydata = '{"ServID":1}';
            INSERT INTO ovservers (IP, port, name) VALUES ('chat.lan', 2004, 'Office')`);
   profile.start();
@@ -77,7 +77,7 @@ test("an old profile comes through all upgrades with its login and settings", ()
   assert.equal(DbWork.do.servers.getList()[0]?.secure, 0);
 });
 
-test("a failing upgrade leaves version and data as they were, and the next start finishes", () => {
+test("rolls a failed migration back, and repeats it at the next start", () => {
   outside("CREATE TABLE temp_system (hindrance)");
   DbWork.connect();
   assert.throws(updateDB, /Error occured at sql: ALTER TABLE system RENAME/);
@@ -90,7 +90,7 @@ test("a failing upgrade leaves version and data as they were, and the next start
   assert.throws(updateDB, /"17" and client: "16"/);
 });
 
-test("what an earlier client's upgrade left out is added", () => {
+test("adds what an earlier client's migration has left out", () => {
   profile.start();
   DbWork.close();
   outside("DROP TABLE users_path; ALTER TABLE system DROP COLUMN settings_crc32");
@@ -99,11 +99,11 @@ test("what an earlier client's upgrade left out is added", () => {
   assert.equal(DbWork.do.userPath.get(1, 1, 2)?.path, "/home/ann");
   DbWork.do.system.setSettingsCRC32(7);
   DbWork.close();
-  // Files come also while the database takes nothing.
+  // Files can be received even if the database can't be written.
   DbWork.do.userPath.set([1, 1, 2], { path: "/home" });
 });
 
-test("a damaged database and one in use end in a sentence that says what to do", () => {
+test("says what to do if the database is damaged or in use", () => {
   const holder = new DatabaseSync(profile.database);
   holder.exec("BEGIN EXCLUSIVE");
   assert.throws(DbWork.connect, /database is locked.*close that program/);
@@ -116,12 +116,12 @@ test("a damaged database and one in use end in a sentence that says what to do",
   assert.throws(() => DbWork.Init(profile.database), /^Error: Can't find path: /);
 });
 
-test("a file that its server has given up is opened anew, so that what comes later is stored", () => {
+test("reopens the database after an I/O error", () => {
   profile.start();
   const isDatabase = (file: string) => existsSync(file) && readlinkSync(file) === profile.database;
   const dead = readdirSync("/proc/self/fd").find((number) => isDatabase(`/proc/self/fd/${number}`));
   closeSync(Number(dead));
-  // It takes the number of the other one, and no writing.
+  // The new file gets the descriptor of the closed database, and can't be written.
   assert.equal(openSync("/dev/null", "r"), Number(dead));
   const save = () => DbWork.do.userStorage.set([-1, -1, "draft"], { value: "Some words" });
   assert.throws(save, /Error occured/);
@@ -131,7 +131,7 @@ test("a file that its server has given up is opened anew, so that what comes lat
   assert.equal(DbWork.do.userStorage.get(-1, -1, "draft")?.value, "Some words");
 });
 
-test("a killed client has lost nothing that it had confirmed", async () => {
+test("keeps all confirmed writes of a killed client", async () => {
   profile.start();
   DbWork.close();
   const module = new URL("../../core/service/DbWork.ts", import.meta.url);
@@ -159,7 +159,7 @@ test("a killed client has lost nothing that it had confirmed", async () => {
   assert.ok(run("SELECT name FROM user_storage").length >= confirmed);
 });
 
-test("a password is stored unless its own server and user have a token", () => {
+test("stores a password unless this server and user have a token", () => {
   profile.start();
   const { system, reconnectToken } = DbWork.do;
   reconnectToken.set(["server", 1], { token: "t", expired: "", enc: "safe" });
@@ -183,7 +183,7 @@ test("replaces every row that an earlier version left for a key", () => {
   assert.equal(userStorage.get(-1, -1, "draft"), undefined);
 });
 
-test("nothing of a deleted server shows under a new one", () => {
+test("never gives a deleted server's ID to a new one", () => {
   profile.start();
   const { servers, userStorage } = DbWork.do;
   const server = { IP: "a.lan", port: 2004, name: "A", description: "", alternate_ip: "", alternate_port: "" };
@@ -198,7 +198,7 @@ test("nothing of a deleted server shows under a new one", () => {
   assert.ok(add() > second);
 });
 
-test("passwords and tokens never reach the log, not even when a statement fails", () => {
+test("logs no password or token, even if a statement fails", () => {
   profile.start();
   const log = `${profile.home}/node.log`;
   DublicateToFile(log);
@@ -232,12 +232,12 @@ test("passwords and tokens never reach the log, not even when a statement fails"
   assert.doesNotMatch(lines, /SECRET/);
 });
 
-test("accepts updates from the servers that an earlier client has logged in to", () => {
+test("accepts updates from servers with a login by an earlier client", () => {
   profile.start();
   const { userStorage } = DbWork.do;
   const isAccepted = (server: number) => userStorage.get(server, -1, "acceptsUpdates") !== undefined;
   DbWork.close();
-  // What an earlier client leaves: server 1 with a login, server 2 without one.
+  // An earlier client has logged in to server 1, but not to server 2.
   outside("PRAGMA user_version = 0; INSERT INTO user_storage VALUES (1, 12, 'x', '1'), (2, -1, 'x', '1')");
   profile.start();
   userStorage.set([3, 12, "x"], { value: "1" });

@@ -7,14 +7,14 @@ import { withDuration } from "../../core/service/tools/fixWebmDuration.ts";
 import { MediaWriter } from "../../core/service/tools/mediaWriter.ts";
 
 const bytes = (hex: string): Buffer => Buffer.from(hex.replaceAll(" ", ""), "hex");
-/** An element with a size of one byte. */
+/** Returns an EBML element with a size field of one byte. */
 const element = (id: string, data: Buffer): Buffer =>
   Buffer.concat([bytes(id), Buffer.from([0x80 | data.length]), data]);
 const head = element("1a45dfa3", bytes("4286 81 01"));
 const rest = element("1f43b675", bytes("e7 81 00"));
 const half = element("2ad7b1", bytes("07a120")); // 500,000 nanoseconds
 
-test("a recording gets its length, in whatever form its head is", () => {
+test("writes the duration into each form of a recording's header", () => {
   const segment = (size: string, info: Buffer): Buffer =>
     Buffer.concat([head, bytes("18538067"), bytes(size), element("1549a966", info), rest]);
   const duration = (value: Buffer): Buffer => element("4489", value);
@@ -35,7 +35,7 @@ test("a recording gets its length, in whatever form its head is", () => {
     ["no info", Buffer.concat([head, bytes("18538067"), bytes(unknown), rest]), "Info section not found"],
   ];
   for (const [what, file, fixed] of cases) assert.deepEqual(withDuration(file, 1500), fixed, what);
-  // An Info that is just too large for its old size field.
+  // With the duration, this Info element no longer fits its size field.
   const info = Buffer.alloc(120);
   info.set(element("ec", Buffer.alloc(118)));
   const grown = withDuration(segment(unknown, info), 1500);
@@ -43,12 +43,12 @@ test("a recording gets its length, in whatever form its head is", () => {
   assert.ok(grown.includes(Buffer.concat([bytes("1549a966 4083"), info])));
 });
 
-test("pieces of recordings are written in order, each into its own file in its folder", async (t) => {
+test("writes the chunks of each recording in order", async (t) => {
   const folder = mkdtempSync(join(tmpdir(), "orvane-recordings-"));
   t.after(() => rmSync(folder, { recursive: true }));
   const writer = new MediaWriter();
   const names = ["../voice.mp3", "call.mp3"];
-  // A call that was over at once.
+  // A call that has ended at once.
   void writer.write(Buffer.alloc(0), "short.webm", "video", `${folder}/new`);
   for (let piece = 0; piece < 50; piece++) {
     for (const name of names) void writer.write(Buffer.from(`${piece} `), name, "audio/mpeg", `${folder}/new`);
@@ -62,7 +62,7 @@ test("pieces of recordings are written in order, each into its own file in its f
   }
   assert.deepEqual(readdirSync(join(folder, "new")), ["call.mp3", "voice.mp3"]);
 
-  // Of a film only the head is changed, which gets the length.
+  // In a video, only the header is rewritten, to add the duration.
   const scenes = Buffer.alloc(200_000, "scene");
   const film = Buffer.concat([head, bytes("18538067 01ffffffffffffff"), element("1549a966", half), scenes]);
   await writer.write(film, "film.webm", "video", folder);

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { makeFolderInside, placeInside, sanitizeFileName } from "../../core/service/tools/safeNames.ts";
 
-test("a name from others becomes one that every system can create", () => {
+test("turns a received name into one that is valid on every system", () => {
   const names = {
     "report (1).pdf": "report (1).pdf",
     "Звіт 🙂.docx": "Звіт 🙂.docx",
@@ -25,7 +25,7 @@ test("a name from others becomes one that every system can create", () => {
   assert.ok(Buffer.byteLength(long) <= 240 && long.endsWith("ї.gz"), long);
 });
 
-test("a path from others stays in its folder", async (t) => {
+test("keeps a received path inside its folder", async (t) => {
   const root = mkdtempSync(join(tmpdir(), "orvane-names-"));
   t.after(() => rmSync(root, { recursive: true }));
   assert.equal(placeInside(root, ""), root);

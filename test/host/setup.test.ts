@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
 
-test("whatever has changed is built before a command runs, and nothing else is", (t) => {
+test("builds only what has changed before a command runs", (t) => {
   const root = mkdtempSync(join(tmpdir(), "orvane-setup-"));
   t.after(() => rmSync(root, { recursive: true }));
   const write = (file: string, text: string) => {
@@ -23,7 +23,7 @@ test("whatever has changed is built before a command runs, and nothing else is",
   );
   write("core/client/page.ts", "one");
   const command = ["scripts/setup.mjs", "node", "-p", "fs.readFileSync('core/client/build/page.js', 'utf8')"];
-  /** What a command finds built, and whether that was done for it. */
+  /** Runs a command. Returns the build that it finds, and whether it was built just before. */
   const start = (): [string, boolean] => {
     const built = () => statSync(join(root, "core/client/build/page.js"), { throwIfNoEntry: false })?.ctimeMs;
     const before = built();
@@ -33,7 +33,7 @@ test("whatever has changed is built before a command runs, and nothing else is",
   assert.deepEqual(start(), ["one", true]);
   assert.deepEqual(start(), ["one", false]);
 
-  // Put back from a copy that keeps the times.
+  // A file that is restored from a backup keeps its old times.
   const { atime, mtime } = statSync(join(root, "core/client/page.ts"));
   write("core/client/page.ts", "two");
   utimesSync(join(root, "core/client/page.ts"), atime, mtime);

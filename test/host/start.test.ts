@@ -8,13 +8,13 @@ import { test } from "node:test";
 import { chooseBounds, type SavedBounds } from "../../core/savedBounds.ts";
 import { callRunningInstance, listenForStarts } from "../../core/singleInstance.ts";
 
-test("a start finds the running client of its own profile, and no other", async (t) => {
+test("finds only the running client of the same profile", async (t) => {
   const folder = mkdtempSync(join(tmpdir(), "orvane-pid-"));
   t.after(() => rmSync(folder, { recursive: true }));
   const pid = `${folder}/pid`;
   assert.ok(!(await callRunningInstance(pid)), "no file");
 
-  // Eleven other people work on this computer.
+  // The clients of eleven other users occupy the usual ports.
   const others = Array.from({ length: 11 }, (_, index) => createServer().listen(32_019 + index, "127.0.0.1"));
   await Promise.all(others.map((other) => once(other, "listening")));
   t.after(() => others.map((other) => other.close()));
@@ -35,7 +35,7 @@ test("a start finds the running client of its own profile, and no other", async 
   }
   assert.equal(shown, 1);
 
-  // One that is too busy to answer is there all the same.
+  // A client that is too busy to answer still counts as running.
   const busy = createServer().listen(0, "127.0.0.1");
   t.after(() => busy.close());
   await once(busy, "listening");
@@ -47,7 +47,7 @@ test("a start finds the running client of its own profile, and no other", async 
   assert.equal(await call, undefined);
 });
 
-test("the window opens where it was, as long as a display reaches there", () => {
+test("restores the window's position if a display still covers it", () => {
   const display = { x: 0, y: 0, width: 1920, height: 1080 };
   const cases: [saved: SavedBounds, place: object][] = [
     [{}, {}],
@@ -62,12 +62,12 @@ test("the window opens where it was, as long as a display reaches there", () => 
       { x: 50, y: 60 },
     ],
     [{ position: [-50, 60], size: [800, 500] }, {}],
-    // Windows has laid it on the left half of the display.
+    // Windows has snapped the window to the left half of the display.
     [
       { position: [-7, 0], size: [974, 1047] },
       { x: -7, y: 0, width: 974, height: 1047 },
     ],
-    // The display on which it lay is gone.
+    // The display of the saved position is no longer connected.
     [{ position: [1920, 60], size: [800, 500] }, {}],
   ];
   for (const [saved, place] of cases)

@@ -12,7 +12,7 @@ import {
   versionToInt,
 } from "../../core/service/text.ts";
 
-test("texts, dates, sizes and versions come out as the server and the page expect them", () => {
+test("formats texts, dates, sizes and versions", () => {
   const cases: [result: unknown, expected: unknown][] = [
     [Get_CMD("7001\rabc\r\n"), { CMD: "7001", DATA: "abc" }],
     [Get_CMD("7001"), { CMD: "7001", DATA: "" }],
@@ -30,7 +30,7 @@ test("texts, dates, sizes and versions come out as the server and the page expec
   for (const [result, expected] of cases) assert.deepEqual(result, expected);
 });
 
-test("the web service's address leaves out the usual port unless a link writes it", () => {
+test("omits the default port of the web service unless a link has it", () => {
   Object.assign(OVServer, { HTTPS: true, ipNode: "chat.lan", PortNode: "443" });
   assert.equal(ovServerURL(), "https://chat.lan");
   assert.equal(ovServerURL("https://chat.lan:443/files/a"), "https://chat.lan:443");
@@ -38,12 +38,12 @@ test("the web service's address leaves out the usual port unless a link writes i
   assert.equal(ovServerURL(), "http://chat.lan:8080");
   Object.assign(OVServer, { ipNode: "fe80::1" });
   assert.equal(ovServerURL(), "http://[fe80::1]:8080");
-  // Some servers name none.
+  // Some servers don't send a port.
   Object.assign(OVServer, { ipNode: "chat.lan", PortNode: undefined });
   assert.equal(ovServerURL(), "http://chat.lan");
 });
 
-test("ciphers agree with those that earlier versions and the phone use", () => {
+test("encrypts compatibly with earlier versions and the mobile client", () => {
   assert.equal(Decrypt("key text", "5992d7d78e24f248e2d523afea532e16"), "пароль");
   assert.equal(EncryptBase64("key text", '{"Login":"ann"}'), "xl6JGA6nxLZeoIEUqzPY/A==");
   const [one, two] = [Encrypt("key text", ""), Encrypt("key text", "")];
@@ -52,7 +52,7 @@ test("ciphers agree with those that earlier versions and the phone use", () => {
   for (const damaged of ["", "plain", one.slice(0, -2)]) assert.throws(() => Decrypt("key text", damaged));
 });
 
-test("a record is logged without its secrets and stays as it was", () => {
+test("hides the secrets of a record in the log without changing it", () => {
   const record = { login: "ann", Pass: "secret", ServPass: "" };
   assert.equal(redactSecrets(record), '{"login":"ann","Pass":"<hidden>","ServPass":""}');
   assert.equal(redactSecrets(JSON.stringify(record)), redactSecrets(record));

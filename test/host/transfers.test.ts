@@ -35,7 +35,7 @@ const { errHost } = CMD;
 const sha1 = (content: Buffer): string => createHash("sha1").update(content).digest("hex");
 const big = randomBytes(25_000_000);
 
-/** A server with a login, a folder, and the test in the place of the page. */
+/** Starts a server, logs in and creates a folder. The test takes the place of the page. */
 async function begin(t: TestContext) {
   const server = await startServer();
   const ann = await LineClient.login(server, "ann");
@@ -55,7 +55,7 @@ async function begin(t: TestContext) {
     heard.push([code, data] as HostMessage);
     waiting.get(code)?.(data as never);
   };
-  /** The data of the next message of this code. */
+  /** Resolves with the data of the next message of this code. */
   const next = <C extends keyof HostMessages>(code: C): Promise<HostMessages[C]> =>
     new Promise((resolve) => waiting.set(code, resolve));
   const count = (code: string): number => heard.filter(([heard]) => heard === code).length;
@@ -72,7 +72,7 @@ async function begin(t: TestContext) {
 
 type Stage = Awaited<ReturnType<typeof begin>>;
 
-/** Uploads as the host has them, with a page that asks the server before each file. */
+/** Creates uploads like the host does, with a page that asks the server before each file. */
 function startUploads(
   { server, send, session }: Pick<Stage, "server" | "send"> & { session: GetSession },
   mode: string,
@@ -90,7 +90,7 @@ function startUploads(
   return uploads;
 }
 
-test("a file arrives whole, in one piece or in chunks, whatever happens to the chunks", async (t) => {
+test("uploads a file completely, even if chunks fail", async (t) => {
   const stage = await begin(t);
   const { server, next, write, count } = stage;
   const faults: [mode: string, content: Buffer, ...WebFault[]][] = [
@@ -112,7 +112,7 @@ test("a file arrives whole, in one piece or in chunks, whatever happens to the c
   assert.equal(count(CMD.ec_file_upload_error), 0);
 });
 
-test("an upload whose session ends goes on in the user's next one", async (t) => {
+test("continues an upload in the user's next session", async (t) => {
   const stage = await begin(t);
   const { server, next, write, count } = stage;
   const path = write("first.bin", big);
@@ -127,7 +127,7 @@ test("an upload whose session ends goes on in the user's next one", async (t) =>
   await done;
   assert.ok(server.hasFile(sha1(big)));
 
-  // Nothing tells the end of a line that the computer was carried away from.
+  // If the computer changes to another network, the old connection doesn't report its end.
   t.mock.timers.enable({ apis: ["setInterval", "Date"] });
   let sid = "before";
   const held = new Promise<void>((resolve) => {
@@ -144,7 +144,7 @@ test("an upload whose session ends goes on in the user's next one", async (t) =>
   assert.equal(count(CMD.ec_file_upload_error), 0);
 });
 
-test("an upload that can't go on ends once, tells why, and gives back what was not sent", async (t) => {
+test("reports a failed upload once, with its reason and unsent files", async (t) => {
   const stage = await begin(t);
   const { server, next, write, count } = stage;
   const uploads = startUploads(stage, "stream");
@@ -157,7 +157,7 @@ test("an upload that can't go on ends once, tells why, and gives back what was n
       [first, second],
     ],
     [/Server error: 403/, () => server.disturb("uploading", { status: 403 }), [first, second]],
-    // Its body says "error".
+    // The body of this response says "error".
     [/Server error: 200/, () => server.disturb("uploading", { status: 200 }), [first, second]],
     [
       /the file has changed/,
@@ -171,7 +171,7 @@ test("an upload that can't go on ends once, tells why, and gives back what was n
   ];
   for (const [reason, prepare, expected] of failures) {
     const failed = next(CMD.ec_file_upload_error);
-    // Where one file is to blame, the others go on.
+    // If a single file causes the failure, the others are still uploaded.
     const other = expected.length === 1 ? next(CMD.ec_file_check_exist) : undefined;
     prepare();
     uploads.check([first, second], { owner: "ChatFrame" });
@@ -184,7 +184,7 @@ test("an upload that can't go on ends once, tells why, and gives back what was n
   assert.ok(server.hasFile(sha1(Buffer.from("second"))));
 });
 
-test("an upload can be cancelled at every stage", async (t) => {
+test("cancels an upload at every stage", async (t) => {
   const stage = await begin(t);
   const { server, next, write, count } = stage;
   const uploads = startUploads(stage, "stream");
@@ -206,7 +206,7 @@ test("an upload can be cancelled at every stage", async (t) => {
   assert.equal(count(CMD.ec_file_upload_complete) + count(CMD.ec_file_upload_error), 0);
 });
 
-test("a download replaces an older file only when it is whole, and leaves nothing else behind", async (t) => {
+test("replaces an older file only after a complete download", async (t) => {
   const { server, folder, send, next, count, write, link } = await begin(t);
   const downloads = new Downloads(send);
   const path = join(folder, "report.bin");
@@ -221,7 +221,7 @@ test("a download replaces an older file only when it is whole, and leaves nothin
 
   const old = write("report.bin", Buffer.from("the older report"));
   const failures: [reason: RegExp, url?: string, mishap?: WebFault, size?: number][] = [
-    // The server would go on without end.
+    // The response is longer than the announced size.
     [/not the file that was sent/, url, undefined, 1000],
     [/Error 404: File not found!/, link("0".repeat(40), "report.bin")],
     [/Error 500: download rejected by server/, url, { status: 500 }],
@@ -238,7 +238,7 @@ test("a download replaces an older file only when it is whole, and leaves nothin
   }
   assert.equal(count(CMD.ec_file_download_file_not_found), 1);
 
-  // Also while the server has not answered yet.
+  // A download can also be aborted before the server has answered.
   server.disturb("files", { late: 1000 });
   const aborted = next(CMD.ec_file_download_aborted);
   void next(CMD.ec_file_download_start).then(() => setTimeout(() => downloads.abortDownload(), 50));
@@ -250,19 +250,19 @@ test("a download replaces an older file only when it is whole, and leaves nothin
   await assert.rejects(downloads.download(url, join(folder, "gone/report.bin")));
   assert.equal(count(CMD.ec_file_download_complete), 2);
 
-  // A second file of the same name must not take the place of one that is still on its way.
+  // While a file is being downloaded, another one can't get the same name.
   const coming = downloads.download(url, join(folder, "film.bin"));
   assert.equal(await uniqueName(folder, "film.bin"), "film (1).bin");
   await coming;
 });
 
-test("a file of a folder that can't be read stays out, and the others go", async (t) => {
+test("uploads the other files of a folder if one can't be read", async (t) => {
   const { folder, write, send, session } = await begin(t);
   const files = [folder, write("notes.txt", Buffer.from("tea"))].map((path) => {
     const { size, mtimeMs } = statSync(path);
     return { path, size, lastModified: Math.floor(mtimeMs) };
   });
-  // The connection is lost when they are to go, and comes back.
+  // The connection is lost when the upload begins, and restored later.
   const logins = [undefined];
   const restored: GetSession = () => (logins.length ? logins.pop() : session());
   const bundles = new BundleUploads({ send, session: restored });
@@ -272,7 +272,7 @@ test("a file of a folder that can't be read stays out, and the others go", async
   assert.deepEqual(await bundles.upload(ready, "a bundle"), [false, true]);
 });
 
-test("a folder comes with all its files, also where two of their names are one on this disk", async (t) => {
+test("saves all files of a folder, even if their names collide", async (t) => {
   const folder = mkdtempSync(join(tmpdir(), "orvane-files-"));
   t.after(() => rmSync(folder, { recursive: true }));
   const long = "n".repeat(244);
@@ -288,7 +288,7 @@ test("a folder comes with all its files, also where two of their names are one o
     await files.fetch(
       async ({ Url: url }, target) => {
         writeFileSync(target, `${time} ${url}`);
-        // So it looks where capital letters make no other name.
+        // Simulates a file system that doesn't distinguish upper and lower case.
         if (url === "A.txt") linkSync(target, join(folder, "Work/a.txt"));
       },
       () => {},
@@ -306,7 +306,7 @@ test("a folder comes with all its files, also where two of their names are one o
       .map((name) => readFileSync(join(root, name), "utf8"));
     const expected = sent.map((name) => (name === "notes" ? "" : `${time} ${name}`));
     assert.deepEqual(contents.sort(), expected.sort());
-    // The next download finds them, and replaces each.
+    // The next download finds the other files and replaces them.
     rmSync(join(root, "a.txt"));
   }
 });
@@ -337,14 +337,14 @@ test("fetches the other files of a folder after a damaged one", async (t) => {
   await assert.rejects(fetchAll(), /^Error: gone.txt, broken.txt: Error 404/);
   assert.deepEqual(readdirSync(files.root).sort(), ["a.txt", "b.txt"]);
 
-  // A retry asks for the missing ones alone, and a lost session ends it at once.
+  // A retry only requests the missing files. If the session is lost, it ends at once.
   asked.length = 0;
   for (const file of Files) file.Url = "";
   await assert.rejects(fetchAll(), /Download session is not ready/);
   assert.deepEqual(asked, ["gone.txt"]);
 });
 
-test("a disk that can only be read is told as such", (t) => {
+test("reports a read-only disk as such", (t) => {
   const folder = mkdtempSync(join(tmpdir(), "orvane-files-"));
   t.after(() => rmSync(folder, { recursive: true }));
   const module = (name: string): string => JSON.stringify(import.meta.resolve(`../../core/service/${name}.ts`));
@@ -357,7 +357,7 @@ test("a disk that can only be read is told as such", (t) => {
   assert.match(`${stdout}${stderr}`, /^this disk can only be read$/m);
 });
 
-test("a file that has come in carries the system's mark of origin", async (t) => {
+test("marks a received file as downloaded", async (t) => {
   const folder = mkdtempSync(join(tmpdir(), "orvane-files-"));
   const { PATH } = process.env;
   t.after(() => {
@@ -365,17 +365,17 @@ test("a file that has come in carries the system's mark of origin", async (t) =>
     rmSync(folder, { recursive: true });
   });
   const file = join(folder, "prices.xlsm");
-  // Where there are no streams, that of Windows is a file beside it.
+  // Outside Windows, the stream becomes a separate file.
   await markAsDownloaded(file, "win32");
   assert.equal(readFileSync(`${file}:Zone.Identifier`, "latin1"), "[ZoneTransfer]\r\nZoneId=3\r\n");
-  // In place of the program that macOS has for it
+  // Replaces the macOS command `xattr`.
   writeFileSync(join(folder, "xattr"), '#!/bin/sh\nprintf "%s\\n" "$@" > "$4.marked"\n', { mode: 0o755 });
   process.env.PATH = `${folder}:${PATH}`;
   await markAsDownloaded(file, "darwin");
   assert.match(readFileSync(`${file}.marked`, "latin1"), /^-w\ncom\.apple\.quarantine\n0081;[\da-f]{8};Orvane;\n/);
 });
 
-test("what the end of the program breaks off leaves nothing in the user's folder", (t) => {
+test("leaves no partial file if the program ends during a write", (t) => {
   const folder = mkdtempSync(join(tmpdir(), "orvane-files-"));
   t.after(() => rmSync(folder, { recursive: true }));
   const program = `

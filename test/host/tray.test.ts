@@ -3,7 +3,7 @@ import { basename } from "node:path";
 import { test } from "node:test";
 import { Tray, type TrayShell } from "../../core/service/host/Tray.ts";
 
-test("the icon blinks until it is stopped, and always ends on the logo", (t) => {
+test("blinks the icon until stopped, and ends on the logo", (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const shown: string[] = [];
   class Icon {

@@ -11,7 +11,7 @@ const program = (text: string): Record<string, string> => ({
   "app/core/main.js": text,
 });
 
-/** An installed program, and what the server has sent. */
+/** Creates an installed program and a downloaded package. */
 function installation(t: TestContext, installed: Record<string, string>, archive?: Buffer): UpdatePaths {
   const folder = mkdtempSync(join(tmpdir(), "orvane-update-"));
   t.after(() => rmSync(folder, { recursive: true }));
@@ -33,7 +33,7 @@ function packed(files: Record<string, string>): Buffer {
 
 const code = ({ resources }: UpdatePaths) => readFileSync(join(resources, "app/core/main.js"), "utf8");
 
-test("an update replaces the program as a whole, and the second start removes what is left of the old one", async (t) => {
+test("replaces the program's code, and cleans up at the second start", async (t) => {
   const old = { ...program("old"), "app/core/gone.js": "", "app.asar": "packed", "app.asar.unpacked/native": "" };
   const places = installation(t, old, packed(program("new")));
   assert.equal(await installUpdate(places), "clear");
@@ -47,7 +47,7 @@ test("an update replaces the program as a whole, and the second start removes wh
   assert.ok(!existsSync(places.temp));
 });
 
-test("people who share the program's folder and update at the same time are left with a whole program", async (t) => {
+test("leaves a complete program after simultaneous updates", async (t) => {
   const files = Object.fromEntries(Array.from({ length: 300 }, (_, index) => [`app/core/${index}.js`, "new"]));
   const archive = packed({ ...program("new"), ...files });
   const one = installation(t, program("old"), archive);
@@ -60,7 +60,7 @@ test("people who share the program's folder and update at the same time are left
   assert.equal(readdirSync(join(one.resources, "app/core")).length, 301);
 });
 
-test("without a sound package the program stays as it is", async (t) => {
+test("leaves the program unchanged if the package is invalid", async (t) => {
   const whole = packed(program("new"));
   const bad: Record<string, Buffer> = {
     "no archive": Buffer.from("<html>The server is being repaired</html>"),
@@ -85,7 +85,7 @@ test("without a sound package the program stays as it is", async (t) => {
   }
 });
 
-test("code that is still packed stays until there is other code that starts", async (t) => {
+test("keeps the packed code until other code can start", async (t) => {
   const places = installation(t, { "app.asar": "packed" });
   assert.equal(await installUpdate(places), "start", "there is nothing to install");
   assert.deepEqual(readdirSync(places.resources), ["app.asar"]);

@@ -6,7 +6,7 @@ import { isAllowedRequest, responseVerdict } from "../../core/service/host/netGu
 import { askBeforeLeaving, guardNavigation, type MenuTarget, menuFor } from "../../core/service/host/windowHooks.ts";
 import { OVServer } from "../../core/service/records.ts";
 
-test("requests go to the chat server and to the few hosts that the client needs", () => {
+test("allows requests only to the chat server and a few known hosts", () => {
   const cases: [url: string, server: string, embeds: boolean, allowed: boolean][] = [
     ["http://chat.firm/files/a", "", false, false],
     ["http://chat.firm/files/a", "CHAT.firm", false, true],
@@ -30,7 +30,7 @@ test("requests go to the chat server and to the few hosts that the client needs"
   }
 });
 
-test("maps get their pictures from where the user has said, and from nowhere else", () => {
+test("loads map tiles only from the configured server", () => {
   const cases: [url: string, mapTiles: string | undefined, allowed: boolean][] = [
     ["https://a.maps.org/1/2/3.png", "", false],
     ["https://a.maps.org/1/2/3.png", undefined, false],
@@ -48,7 +48,7 @@ test("maps get their pictures from where the user has said, and from nowhere els
   }
 });
 
-test("responses that the window's decoders must not see are told by their headers", () => {
+test("recognises unsafe responses by their headers", () => {
   const cases: [headers: Record<string, string | string[]>, verdict: string | undefined][] = [
     [{ "Content-Encoding": "gzip, BR" }, "br"],
     [{ "content-type": "Image/SVG+XML; charset=utf-8" }, "svg"],
@@ -58,7 +58,7 @@ test("responses that the window's decoders must not see are told by their header
   for (const [headers, verdict] of cases) assert.equal(responseVerdict(headers), verdict, JSON.stringify(headers));
 });
 
-test("a link to the server's files carries the ids and the address of this login, whatever it came with", (t) => {
+test("puts the current login and address into links to server files", (t) => {
   const before = { ...OVServer };
   t.after(() => Object.assign(OVServer, { hosts: undefined, ...before }));
   Object.assign(OVServer, {
@@ -79,7 +79,7 @@ test("a link to the server's files carries the ids and the address of this login
   }
 });
 
-test("the context menu offers what can be done with what lies under the pointer", () => {
+test("offers context menu items for what is under the pointer", () => {
   const nothing: MenuTarget = {
     misspelledWord: "",
     dictionarySuggestions: [],
@@ -117,7 +117,7 @@ test("the context menu offers what can be done with what lies under the pointer"
     assert.deepEqual(labels({ mediaType: "image", srcURL }), [], srcURL);
 });
 
-test("a link in a page of the server that leads elsewhere opens outside for whoever has clicked it", async () => {
+test("opens external links of server pages in the browser on a click", async () => {
   const webContents = Object.assign(new EventEmitter(), { setWindowOpenHandler: () => {} });
   const opened: string[] = [];
   guardNavigation({ webContents } as never, (address) => void opened.push(address));
@@ -140,7 +140,7 @@ test("a link in a page of the server that leads elsewhere opens outside for whoe
   }
 });
 
-test("whoever leaves a page that holds something unsaved is asked, and whoever ends the program is not", () => {
+test("confirms leaving unsaved changes, except when the program ends", () => {
   let isFocused = true;
   const window = Object.assign(new EventEmitter(), { webContents: new EventEmitter(), isFocused: () => isFocused });
   const answers = [1, 0];

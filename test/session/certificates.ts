@@ -5,13 +5,13 @@ import { join } from "node:path";
 import type { SecureContextOptions } from "node:tls";
 
 export interface Authority {
-  /** The certificate that clients have to trust. */
+  /** The certificate that a client has to trust. */
   ca: string;
-  /** Key and certificate of a server, for "IP:127.0.0.1" or "DNS:chat.lan". */
+  /** Issues the key and certificate of a server, for "IP:127.0.0.1" or "DNS:chat.lan". */
   issue(address: string): SecureContextOptions;
 }
 
-/** A certificate authority of its own for one test. */
+/** Creates a certificate authority for one test. */
 export function createAuthority(): Authority {
   const folder = mkdtempSync(join(tmpdir(), "orvane-ca-"));
   const openssl = (...args: string[]) => execFileSync("openssl", args, { cwd: folder, stdio: "pipe" });

@@ -17,7 +17,7 @@ async function start(t: TestContext, options: ServerOptions = {}) {
   return server;
 }
 
-test("two people talk: marks, history, edit, reaction, deletion", async (t) => {
+test("delivers messages with marks, edits, reactions and deletions", async (t) => {
   const server = await start(t);
   const [ann, boris] = [await LineClient.login(server, "ann"), await LineClient.login(server, "boris")];
   const [annUin, borisUin] = [server.uin("ann"), server.uin("boris")];
@@ -58,7 +58,7 @@ test("two people talk: marks, history, edit, reaction, deletion", async (t) => {
   assert.deepEqual(Data[1]?.Reactions, { Total: ["1F44D-1"], Details: { [borisUin]: "1F44D-" } });
 });
 
-test("a conference is for its members, and a message for its author", async (t) => {
+test("lets only members use a conference, and only authors edit", async (t) => {
   const server = await start(t);
   const people = await Promise.all(["ann", "boris", "olena"].map((login) => LineClient.login(server, login)));
   const [ann, boris, olena] = people as [LineClient, LineClient, LineClient];
@@ -81,7 +81,7 @@ test("a conference is for its members, and a message for its author", async (t) 
   for (const [client, code, payload, error] of refusals) {
     assert.equal((await client.ask(code, payload, CMD.sc_error)).ErrNum, error);
   }
-  // A request that was refused is answered all the same, or the next answer would go to it.
+  // A refused request also gets an empty answer. Otherwise the next answer would be assigned to it.
   assert.deepEqual(await olena.next(CMD.sc_sync_conf_history), {});
 
   await olena.ask(CMD.cs_join_txt_channel, { UID, Pass: "secret" }, CMD.sc_join_txt_channel);
@@ -90,7 +90,7 @@ test("a conference is for its members, and a message for its author", async (t) 
   assert.equal(history.Data.at(-1)?.Msg, "hello");
 });
 
-test("a restart with a file keeps messages, files, tokens and the server's identity", async (t) => {
+test("keeps the server's data and identity over a restart", async (t) => {
   const folder = await mkdtemp(join(tmpdir(), "demo-test-"));
   t.after(() => rm(folder, { recursive: true, force: true }));
   const file = join(folder, "server.db");
@@ -125,7 +125,7 @@ test("a restart with a file keeps messages, files, tokens and the server's ident
   assert.equal(refused.ErrNum, Errors.InvalidTokenAppType);
 });
 
-test("an upload in chunks survives a repeated chunk and a forgotten state", async (t) => {
+test("accepts repeated chunks, and restarts an upload with lost state", async (t) => {
   const server = await start(t);
   const ann = await LineClient.login(server, "ann");
   const [device] = server.clients("ann");
@@ -153,7 +153,7 @@ test("an upload in chunks survives a repeated chunk and a forgotten state", asyn
   assert.equal((await ann.ask(CMD.cs_is_file_exists, asked, CMD.sc_file_exists)).Present, true);
 });
 
-test("the organisation is there, and a colleague reads and answers", async (t) => {
+test("lets a colleague of the demo organisation read and answer", async (t) => {
   const server = await startOrganisation({ discovery: false, pace: 0.02 });
   t.after(() => server.close());
   const ann = await LineClient.login(server, "ann");
@@ -172,7 +172,7 @@ test("the organisation is there, and a colleague reads and answers", async (t) =
   assert.equal((await ann.next(CMD.sc_put_msg2txt_channel)).MsgType, msgType.REACTION);
 });
 
-test("answers keep the order of their questions, also behind a late one", async (t) => {
+test("answers in the order of the requests, even after a delay", async (t) => {
   const server = await start(t);
   const ann = await LineClient.login(server, "ann");
   server.delay(CMD.cs_get_private_info, 30);

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { Heartbeat } from "../../core/service/session/heartbeat.ts";
 
-/** The page pings every ten seconds; `heard` tells at which seconds the server says something. */
+/** Returns the pings that are sent, one every ten seconds. `heard` says at which seconds the server sends something. */
 function pings(seconds: number, heard: (second: number, asked: boolean) => boolean): string[] {
   const watch = new Heartbeat(0);
   const sent: string[] = [];
@@ -17,7 +17,7 @@ function pings(seconds: number, heard: (second: number, asked: boolean) => boole
   return sent;
 }
 
-test("a server that vanishes is noticed within a minute, one that never answers pings is left in peace", () => {
+test("detects a dead server within a minute, but only if it answers pings", () => {
   assert.equal(pings(600, () => true).lastIndexOf("question"), 0);
   assert.ok(!pings(600, (_second, asked) => asked).includes("dead"));
   assert.ok(!pings(600, () => false).includes("dead"));
@@ -28,7 +28,7 @@ test("a server that vanishes is noticed within a minute, one that never answers 
   }
 });
 
-test("each answer goes to whoever asked", () => {
+test("routes each pong to the sender of the ping", () => {
   const watch = new Heartbeat(0);
   watch.pagePinged();
   assert.equal(watch.nextPing(30_000), "question");

@@ -7,7 +7,7 @@ import { receiveHandshake, tryUpdateClient } from "../../core/service/session/ha
 import { makeLoginContext } from "../../core/service/session/loginContext.ts";
 import { ClientConnect } from "../../core/service/session/ovconnect.ts";
 
-test("a machine is known by an address of its own, not by that of the loopback", () => {
+test("prefers a real MAC address to that of the loopback", () => {
   const network = (mac: string, internal = false) => [{ mac, internal } as NetworkInterfaceInfo];
   const lo = network("00:00:00:00:00:00", true);
   const cases: [interfaces: NodeJS.Dict<NetworkInterfaceInfo[]>, mac: string][] = [
@@ -19,7 +19,7 @@ test("a machine is known by an address of its own, not by that of the loopback",
   for (const [interfaces, mac] of cases) assert.equal(macAddress(interfaces, "linux"), mac);
 });
 
-test("a server that carries a newer client starts the update, unless it can't be installed", () => {
+test("starts an offered update only if it can be installed", () => {
   const connection = new ClientConnect(makeLoginContext(CMD.Login, {}));
   const started: unknown[] = [];
   tryUpdateClient((server) => started.push(server));

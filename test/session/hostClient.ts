@@ -10,7 +10,7 @@ import { UniversalParser } from "../../core/service/session/web_client_connect.t
 import { freshProfile } from "../host/freshProfile.ts";
 import { Mailbox } from "./mailbox.ts";
 
-/** The record that the page logs in with, as far as a test cares. */
+/** The login record of the page. Fields that a test omits get defaults. */
 export interface Login {
   UIN: string;
   Pass?: string;
@@ -18,9 +18,9 @@ export interface Login {
   [more: string]: unknown;
 }
 
-/** The host's side of the client with a fresh profile, and the test in the place of the page. */
+/** The host's side of the client with a new profile. The test takes the place of the page. */
 export class HostClient {
-  /** How often the client would have restarted. */
+  /** How many times the client would have restarted. */
   restarts = 0;
   readonly profile = freshProfile();
   readonly folder = getProfilePath();
@@ -39,7 +39,7 @@ export class HostClient {
     });
   }
 
-  /** Starts a login and gives what the page keeps of it. */
+  /** Starts a login and returns what the page stores of it. */
   login(record: Login): [sessionID: string, pass: string, ServPass: string] {
     let answer = "";
     const login = { Host: "127.0.0.1", Pass: record.UIN, ServPass: "", RM: false, Secured: false, ...record };
@@ -50,7 +50,7 @@ export class HostClient {
     return kept as [string, string, string];
   }
 
-  /** Sends a command as the page does; gives the host's own answer, if there is one. */
+  /** Sends a command like the page does. Returns the host's own answer, if there is one. */
   send(code: string, ...args: unknown[]): string | undefined {
     let answer: string | undefined;
     UniversalParser(code, ["session", ...args].join("\r"), (text) => {
@@ -59,7 +59,7 @@ export class HostClient {
     return answer;
   }
 
-  /** Pings until the host answers itself, as it does without a connection. */
+  /** Pings until there is no connection: then the host answers itself. */
   async dropped(): Promise<string> {
     for (;;) {
       const answer = this.send(CMD.Ping);
@@ -68,12 +68,12 @@ export class HostClient {
     }
   }
 
-  /** The next command of this code that reaches the page, be it here already or not. */
+  /** Resolves with the next command of this code for the page, even if it has already arrived. */
   next<Data = Record<string, unknown>>(code: ServerCommandCode): Promise<Data> {
     return this.mailbox.next(code);
   }
 
-  /** Codes that reached the page and that nobody has asked for. */
+  /** The codes of commands that have reached the page and weren't read with `next`. */
   get unread(): string[] {
     return this.mailbox.unread;
   }

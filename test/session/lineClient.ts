@@ -5,7 +5,7 @@ import { type ClientCommandCode, CMD, type ServerCommandCode } from "../../core/
 import type { DemoServer } from "../../demo/control.ts";
 import { Mailbox } from "./mailbox.ts";
 
-/** The members of the server's payloads that tests read. */
+/** The fields of the server's payloads that tests read. */
 export interface Received {
   UIN: number;
   UID: number;
@@ -26,7 +26,7 @@ export interface Received {
   sid: string;
 }
 
-/** A bare client that speaks the line protocol and keeps what it was sent until a test asks for it. */
+/** A minimal client for the server's protocol, without the host. */
 export class LineClient {
   readonly socket: Socket;
   private readonly mailbox = new Mailbox();
@@ -40,7 +40,7 @@ export class LineClient {
     this.socket.write('ov2026.6.1\r\n{"Secured":""}');
   }
 
-  /** Greets the server and stops before the login. */
+  /** Connects to the server without logging in. */
   static async greet(server: DemoServer): Promise<LineClient> {
     const client = new LineClient(server.port);
     await client.next(CMD.sc_hello);
@@ -49,7 +49,7 @@ export class LineClient {
     return client;
   }
 
-  /** Logs in, by default with the login as password, and waits until the server has said everything. */
+  /** Logs in and waits until the server has sent the initial data. The default password is the login. */
   static async login(server: DemoServer, login: string, password = login): Promise<LineClient> {
     const client = await LineClient.greet(server);
     client.send(CMD.cs_login, { UIN: -1, Nick: login, Pass: password, Style: "0" });
@@ -64,7 +64,7 @@ export class LineClient {
     this.socket.write(`\u0017\u0006${code}00${JSON.stringify({ i: this.count, ...payload })}\r\n`);
   }
 
-  /** The next command of this code, be it here already or not. */
+  /** Resolves with the next command of this code, even if it has already arrived. */
   next(code: ServerCommandCode): Promise<Received> {
     return this.mailbox.next(code);
   }

@@ -17,7 +17,7 @@ import {
 import { startServer } from "../../demo/server.ts";
 import { HostClient } from "./hostClient.ts";
 
-test("lines come out whole wherever the stream is cut", () => {
+test("returns whole lines wherever the stream is cut", () => {
   const lines = ["800B00{}", "", "й€😀", "a lone \n and \r inside", "80000012"];
   const stream = Buffer.from(`${lines.join("\r\n")}\r\nunfinished`);
   for (let size = 1; size <= stream.length; size++) {
@@ -28,7 +28,7 @@ test("lines come out whole wherever the stream is cut", () => {
   }
 });
 
-test("the line's number becomes the first member of the payload's first record", () => {
+test("inserts the line's number into the first record of the payload", () => {
   const cases: [payload: string, sent: string][] = [
     ["", '{"i":7}'],
     ["{}", '{"i":7}'],
@@ -42,7 +42,7 @@ test("the line's number becomes the first member of the payload's first record",
   }
 });
 
-test("nothing that a server sends keeps the commands behind it waiting", async (t) => {
+test("processes the commands after an invalid line", async (t) => {
   const server = await startServer();
   t.after(() => server.close());
   const page = new HostClient(t);
@@ -60,7 +60,7 @@ test("nothing that a server sends keeps the commands behind it waiting", async (
   assert.equal(await page.next(CMD.sc_login), "{broken");
 });
 
-test("a line that can't be unpacked or never ends costs the server its connection, not the client its memory", async (t) => {
+test("closes the connection on a line that is corrupt or too long", async (t) => {
   const server = await startServer();
   t.after(() => server.close());
   const page = new HostClient(t);
@@ -79,7 +79,7 @@ test("a line that can't be unpacked or never ends costs the server its connectio
   assert.match(await page.next<string>(CMD.sc_error), /a line without an end/);
 });
 
-test("a few bytes that unpack to a flood come with their texts cut short, a long record passes", async (t) => {
+test("truncates the strings of a payload that decompresses to a flood", async (t) => {
   const server = await startServer();
   t.after(() => server.close());
   const page = new HostClient(t);
@@ -118,7 +118,7 @@ test("builds a valid line for every command of the page", async () => {
   }
 });
 
-test("a new picture of a user is kept in the profile, and nowhere else", async (t) => {
+test("stores a user's new picture only in the profile's folder", async (t) => {
   const server = await startServer();
   t.after(() => server.close());
   const page = new HostClient(t);
@@ -135,7 +135,7 @@ test("a new picture of a user is kept in the profile, and nowhere else", async (
   assert.deepEqual(readdirSync(folder), ["profile-foto-12.jpg"]);
 });
 
-test("arguments take their places in the payload", () => {
+test("builds each payload from the arguments of the page", () => {
   const connection = new ClientConnect(makeLoginContext(CMD.Login, {}));
   const cases: [code: string, args: (string | boolean)[], payload: string][] = [
     [CMD.cs_login_done, [], ""],

@@ -16,7 +16,7 @@ interface Piece {
   LastChunk: boolean;
 }
 
-test("logs come from their end, to those who may read them, until they are stopped", async (t) => {
+test("sends logs from their end, to permitted users, until cancelled", async (t) => {
   const folder = mkdtempSync(join(tmpdir(), "orvane-logs-"));
   const before = OVPathes.History;
   OVPathes.History = folder;
@@ -35,7 +35,7 @@ test("logs come from their end, to those who may read them, until they are stopp
     push: (_code: string, record: Piece) => void sent.push(record),
     pushError: (number: number) => void errors.push(number),
   } as unknown as ClientConnect;
-  // The clocks change between these days.
+  // Daylight saving time may begin between these days.
   const days = { dtFrom: new Date(2026, 2, 28, 12).getTime(), dtTo: `${new Date(2026, 2, 30, 12).getTime()}` };
 
   await loadLogs(connection, { CMD: CMD.Logs, Type: "node", ...days });

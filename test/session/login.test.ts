@@ -17,14 +17,14 @@ async function start(t: TestContext, options: ServerOptions = {}) {
   return server;
 }
 
-/** The parameter of the host's own network error. */
+/** Returns the parameter of the next error, which has to be the host's own network error. */
 async function networkError(page: HostClient): Promise<string> {
   const { ErrNum, Params } = JSON.parse(await page.next<string>(CMD.sc_error));
   assert.equal(ErrNum, CMD.Errors.NetworkError);
   return Params[0];
 }
 
-test("a login by password, then messages both ways", async (t) => {
+test("logs in by password, and exchanges messages", async (t) => {
   const server = await start(t);
   const page = new HostClient(t);
   const asked = server.lose(CMD.cs_ping2);
@@ -53,7 +53,7 @@ test("a login by password, then messages both ways", async (t) => {
   assert.equal(await page.dropped(), `${CMD.Ping}\r{"${CMD.sc_drop_connect}":{}}`);
 });
 
-test("each kind of login names the user in its own way", async (t) => {
+test("logs in by nick, number or domain name", async (t) => {
   const server = await start(t, { serverPassword: "door" });
   const page = new HostClient(t);
   for (const UIN of ["ann", String(server.uin("ann")), "DEMO/ann", "DEMO\\ann"]) {
@@ -64,7 +64,7 @@ test("each kind of login names the user in its own way", async (t) => {
   assert.equal((await page.next(CMD.sc_error)).ErrNum, 80);
 });
 
-test("what the page keeps of a login to be remembered is good for the next one", async (t) => {
+test("accepts a remembered password at each further login", async (t) => {
   const people = ["ann", ""].map((password) => ({ login: `user${password}`, password, name: "Ann", sex: 2 }));
   const server = await start(t, { people, serverPassword: "door" });
   const page = new HostClient(t);
@@ -80,7 +80,7 @@ test("what the page keeps of a login to be remembered is good for the next one",
   assert.equal(kept, "as it came", "protected once more at each login, it would double in length");
 });
 
-test("a secured login trusts the profile's authority, for the address that was dialled", async (t) => {
+test("trusts the profile's authority for the server's own address only", async (t) => {
   const authority = createAuthority();
   const tls = authority.issue("IP:127.0.0.1");
   const server = await start(t, { tls });
@@ -95,7 +95,7 @@ test("a secured login trusts the profile's authority, for the address that was d
   assert.equal((await page.next(CMD.sc_login)).Nick, "Ann Miller");
   await page.next(CMD.sc_get_all_rights);
 
-  // The window trusts that server's own certificate, and no other.
+  // The window trusts the certificate of that server only.
   const judged = (data: unknown, errorCode = -202) =>
     new Promise((resolve) => {
       const setCertificateVerifyProc = (judge: (request: object, answer: (verdict: number) => void) => void) =>
@@ -115,7 +115,7 @@ test("a secured login trusts the profile's authority, for the address that was d
   assert.equal(await networkError(page), "tlsv1 alert protocol version");
 });
 
-test("the alternate address is tried when the first has no server", async (t) => {
+test("connects to the alternate address if the first has no server", async (t) => {
   const server = await start(t);
   const dead = await startServer();
   await dead.close();
@@ -130,7 +130,7 @@ test("the alternate address is tried when the first has no server", async (t) =>
   assert.equal(page.send(CMD.Ping), `${CMD.Ping}\r{"${CMD.sc_drop_connect}":{}}`);
 });
 
-test("a server says why it turns the client away, and an old one is not talked to", async (t) => {
+test("reports why a server refuses the client, or is too old", async (t) => {
   const full = await start(t);
   full.refuseEverybody(209);
   const page = new HostClient(t);
@@ -147,7 +147,7 @@ test("a server says why it turns the client away, and an old one is not talked t
   });
 });
 
-test("of two logins the page hears only the later one", async (t) => {
+test("sends the page only the commands of the latest login", async (t) => {
   const server = await start(t);
   const page = new HostClient(t);
   const [asked, replaced] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
@@ -171,7 +171,7 @@ test("of two logins the page hears only the later one", async (t) => {
 
 for (const Secured of [false, true]) {
   const kind = Secured ? "secured" : "plain";
-  test(`a ${kind} line that slept with the computer is given up at the next word, with all that it still held`, async (t) => {
+  test(`resets a ${kind} connection on the first command after a long sleep`, async (t) => {
     const authority = createAuthority();
     const server = await start(t, { tls: authority.issue("IP:127.0.0.1") });
     const page = new HostClient(t);
@@ -181,7 +181,7 @@ for (const Secured of [false, true]) {
     const reset = new Promise<NodeJS.ErrnoException>((resolve) =>
       server.clients("ann")[0]?.socket.once("error", resolve),
     );
-    // Somebody sets the clock.
+    // Setting the clock must not affect the timeout.
     t.mock.timers.enable({ apis: ["Date"], now: Date.now() + 3_600_000 });
     const before = os.uptime();
     let slept = 150;

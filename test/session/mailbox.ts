@@ -1,4 +1,4 @@
-/** Commands that have arrived, kept until a test asks for them. */
+/** Stores the commands that have arrived until a test reads them. */
 export class Mailbox {
   readonly #kept: [code: string, data: unknown][] = [];
   readonly #waiting: [code: string, take: (data: never) => void][] = [];
@@ -9,14 +9,14 @@ export class Mailbox {
     else this.#kept.push([code, data]);
   }
 
-  /** The next command of this code, be it here already or not. */
+  /** Resolves with the next command of this code, even if it has already arrived. */
   next<Data>(code: string): Promise<Data> {
     const index = this.#kept.findIndex(([kept]) => kept === code);
     if (index >= 0) return Promise.resolve(this.#kept.splice(index, 1)[0]?.[1] as Data);
     return new Promise((take) => this.#waiting.push([code, take]));
   }
 
-  /** Codes that nobody has asked for. */
+  /** The codes of commands that weren't read. */
   get unread(): string[] {
     return this.#kept.map(([code]) => code);
   }

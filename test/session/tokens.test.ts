@@ -20,7 +20,7 @@ import { HostClient } from "./hostClient.ts";
 
 const { reconnectToken, system } = DbWork.do;
 
-/** Logs in with "remember me" and waits until the token has taken the password's place. */
+/** Logs in with "remember me" and waits until the host has stored a token. */
 async function remember(page: HostClient, server: DemoServer, login = "ann"): Promise<void> {
   system.savePwd("stored", "stored", "", "");
   page.login({ UIN: login, RM: true, Port: server.port });
@@ -28,7 +28,7 @@ async function remember(page: HostClient, server: DemoServer, login = "ann"): Pr
   while (reconnectToken.get()[0]?.uin !== UIN) await new Promise((resolve) => setTimeout(resolve, 5));
 }
 
-test("a remembered user logs in by token, and no password stays behind", async (t) => {
+test("logs a remembered user in by token, and deletes the password", async (t) => {
   const server = await startServer();
   t.after(() => server.close());
   const page = new HostClient(t);
@@ -44,7 +44,7 @@ test("a remembered user logs in by token, and no password stays behind", async (
   }
   assert.equal(reconnectToken.get()[0]?.token, token, "a good token is kept, not replaced");
 
-  // A token for the page's own use looks the same and is not the host's.
+  // The page's own tokens look the same, but must not be taken for the host's.
   page.send(CMD.cs_create_token, "chat", "", "0");
   assert.equal((await page.next(CMD.sc_token_created)).Type, 0);
 
@@ -53,7 +53,7 @@ test("a remembered user logs in by token, and no password stays behind", async (
   assert.equal(page.restarts, 0);
 });
 
-test("a token that is no good any more brings the login form back, with one restart", async (t) => {
+test("restarts once to ask for the password if a token is invalid", async (t) => {
   const server = await startServer();
   t.after(() => server.close());
   const stranger = await startServer();
@@ -85,7 +85,7 @@ function setExpiry(expired?: string, token?: string): void {
   reconnectToken.set([serv_id, uin], { enc, expired: expired ?? row!.expired, token: token ?? row!.token });
 }
 
-test("a kept token can be read by this installation alone", (t) => {
+test("encrypts a stored token with a key of this installation", (t) => {
   new HostClient(t);
   assert.equal(getMode(), "hwid");
   const { data, enc } = encrypt("the token");
@@ -99,7 +99,7 @@ test("a kept token can be read by this installation alone", (t) => {
   assert.throws(() => decrypt([version, salt, nonce, "AAAA", text].join("|"), enc), /bad envelope/);
 });
 
-test("times of the server are read as they are, or not at all", () => {
+test("parses valid server times only", () => {
   assert.equal(parseServerDT("26.11.2012.09.18.31.785")?.toISOString(), "2012-11-26T09:18:31.785Z");
   assert.equal(parseServerDT("26.11.2012.09.18.31")?.toISOString(), "2012-11-26T09:18:31.000Z");
   for (const text of ["31.02.2026.00.00.00", "01.13.2026.00.00.00", "01.01.26.00.00.00", "01.01.2026.00.00", "", 7]) {
@@ -109,7 +109,7 @@ test("times of the server are read as they are, or not at all", () => {
   assert.equal(expiresFrom(undefined, 30), "");
 });
 
-test("no password, token or key reaches the log, at its highest level", async (t) => {
+test("logs no password, token or key, even at the highest level", async (t) => {
   const secrets = ["PASSWORD-a", "PASSWORD-door", "PASSWORD-new", "PASSWORD-conf"];
   const people = [{ login: "ann", password: "PASSWORD-a", name: "Ann", sex: 2 }];
   const server = await startServer({ people, serverPassword: "PASSWORD-door" });
