@@ -3,20 +3,20 @@ import type { UserRecord } from "../serverMessages/people.ts";
 import type { Conference, ConferenceMember } from "./records.ts";
 import type { Timeline } from "./timeline.ts";
 
-/** A text conference as its model holds it. */
+/** The model of a text conference. */
 export interface ConferenceEntry {
-  /** What other units get copies of. */
+  /** Other units get copies of this. */
   readonly info: Conference;
   readonly messages: Timeline;
-  /** By user number. A conference may have the whole organisation in it. */
+  /** By user number. A conference may include the whole organisation. */
   readonly members: Map<number, ConferenceMember>;
-  /** The server has named it in this session. */
+  /** Whether the server has listed it in this session. */
   isConfirmed: boolean;
-  /** The server knows how far it was read. */
+  /** Whether the server has a read mark of the user. */
   isMarked: boolean;
 }
 
-/** What the server tells of a conference that the user has joined. A mark of 0 is none. */
+/** Reads the server's record of a joined conference. A mark of 0 means that there is none. */
 export function conferenceFields(source: ConferenceRecord): Partial<Conference> {
   const { UserListCRC32: _, OpenNow: __, IDMsgGot, IDMsgRead, ...fields } = source;
   return {
@@ -26,7 +26,7 @@ export function conferenceFields(source: ConferenceRecord): Partial<Conference> 
   };
 }
 
-/** Whoever has no marks yet begins with what is said now. */
+/** Without read marks, all earlier messages count as read. */
 export function newConference(fields: Partial<Conference> & { UID: number }): Conference {
   const ConvID = fields.ConvID ?? 0;
   return {

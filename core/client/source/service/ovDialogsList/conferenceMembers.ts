@@ -14,14 +14,14 @@ interface ConferenceMembers {
   leave(uid: number, uins: number[]): void;
   kick(kick: Kick, quiet?: boolean): void;
   update(user: UserRecord): void;
-  /** People came or went: only conferences that have them count again. */
+  /** Called when users have come online or gone offline. Updates only the conferences that they are in. */
   countAgain(changes: StateChanges): void;
-  /** All states were loaded anew. */
+  /** Called when all online states have been reloaded. */
   countAll(): void;
   list(uid: number): ConferenceMember[];
 }
 
-/** Who is in the conferences, and how many of them are online. */
+/** Keeps the members of each conference, and the number of those online. */
 export function conferenceMembers(
   root: RootScope,
   conferences: OVConferenceList,
@@ -34,7 +34,7 @@ export function conferenceMembers(
     root.$broadcast("updateChUserCount", [info.UID, info.onlineCount]);
   }
 
-  /** The list of members beside the conversation shows the open conference. */
+  /** Whether the conference is open, so that its members are listed beside it. */
   function isListed(uid: number): boolean {
     const open = root.GetChatID();
     return root.GetChatType() === "UID" && (open === uid || open === -1);
@@ -55,7 +55,7 @@ export function conferenceMembers(
       else console.log(`warning user id: ${index} uin: ${uin}`);
     }
     if (isListed(conference.info.UID)) root.$broadcast("addUserToConf", [list(uid)]);
-    // The list of a conference that the user has joined himself, or is in since long, is no news of others.
+    // No sound for the full list, which arrives when the user joins or logs in.
     if (!replace) root.$broadcast("playSound", ["JoinConf"]);
     count(conference);
   }
@@ -65,7 +65,7 @@ export function conferenceMembers(
     if (!conference) return;
     const { info, members } = conference;
     for (const uin of new Set(uins)) {
-      // The own user may leave before the members are known.
+      // The user may leave before the members are loaded.
       if (!members.delete(uin) && !ovService.IM(uin)) continue;
       if (isListed(info.UID)) root.$broadcast("removeUserFromConf", [String(uin)]);
       root.$broadcast("playSound", ["LeaveConf"]);
@@ -93,14 +93,14 @@ export function conferenceMembers(
     return [...(conferences.get(uid)?.members.values() ?? [])].map((member) => ({ ...member }));
   }
 
-  /** Who has a new name has it in the lists of members and above his next messages, too. */
+  /** Updates changed names in the lists of members and above new messages. */
   root.$on("setAllUsersInfo", (_event, [users]) => {
     const joined = conferences.all().filter(({ members }) => members.size);
     if (!joined.length) return;
     for (const { UIN } of users) {
-      const held = joined.find(({ members }) => members.has(UIN))?.members.get(UIN);
-      const DisplayName = held && root.$broadcast("getUserSmallInfo", [UIN])?.DisplayName;
-      if (!DisplayName || DisplayName === unknownName || DisplayName === held.DisplayName) continue;
+      const member = joined.find(({ members }) => members.has(UIN))?.members.get(UIN);
+      const DisplayName = member && root.$broadcast("getUserSmallInfo", [UIN])?.DisplayName;
+      if (!DisplayName || DisplayName === unknownName || DisplayName === member.DisplayName) continue;
       root.$broadcast("confUpdateUserInfo", [{ UIN, DisplayName }]);
     }
   });
@@ -120,12 +120,12 @@ export function conferenceMembers(
       for (const conference of conferences.all()) if (conference.members.size) count(conference);
     },
     countAgain(changes) {
-      const came = new Set(changes.Online);
-      const went = new Set(changes.Offline);
-      const isOnline = (uin: number) => !went.has(uin) && (came.has(uin) || states.isOnline(uin));
-      const named = [...came, ...went];
+      const online = new Set(changes.Online);
+      const offline = new Set(changes.Offline);
+      const isOnline = (uin: number) => !offline.has(uin) && (online.has(uin) || states.isOnline(uin));
+      const changed = [...online, ...offline];
       for (const conference of conferences.all()) {
-        if (named.some((uin) => conference.members.has(uin))) count(conference, isOnline);
+        if (changed.some((uin) => conference.members.has(uin))) count(conference, isOnline);
       }
     },
   };

@@ -14,52 +14,51 @@ import type { TimelineCallbacks } from "./timeline.ts";
 type ConferenceHistory = ServerMessages[typeof CMD.sc_sync_conf_history];
 
 const { ADM_DELETE_MESSAGE, BEEP, CONF_TURN_OUT, PRIVATE_REDIRECT, REACTION } = CMD.msgType;
-/** Types that don't count as unread, and those that no list shows as the newest message. */
-const uncounted = new Set<MessageType>([ADM_DELETE_MESSAGE, PRIVATE_REDIRECT, BEEP]);
-const unlisted = new Set<MessageType>([REACTION, PRIVATE_REDIRECT, BEEP]);
+/** Types that don't count as unread, and types that never appear as the preview in the list of dialogs. */
+const typesNotCounted = new Set<MessageType>([ADM_DELETE_MESSAGE, PRIVATE_REDIRECT, BEEP]);
+const typesWithoutPreview = new Set<MessageType>([REACTION, PRIVATE_REDIRECT, BEEP]);
 
 export interface ConferenceMessages {
-  /** A message arrived. */
-  take(message: ChatMessageRecord): void;
-  /** A page of history arrived. */
-  takePage(history: ConferenceHistory): void;
-  door(uid: number): TimelineCallbacks;
-  /** The conference comes into view, with so many messages unread: what is missing is fetched. */
+  onMessage(message: ChatMessageRecord): void;
+  onHistory(history: ConferenceHistory): void;
+  timelineCallbacks(uid: number): TimelineCallbacks;
+  /** Called when the conference is opened. Fetches the missing messages. */
   catchUp(conference: ConferenceEntry, unread: number): void;
   loadOlder(uid: number): void;
-  /** The user has left the conference. */
+  /** Called when the user has left the conference. */
   forget(uid: number): void;
   getHistoryMsg(uid: number, index: number): ChatMessageRecord | null;
   keepFound(uid: number, message: ChatMessageRecord): void;
 }
 
-/** The messages of conferences: what arrives, and what the server's history brings. */
+/** Handles the incoming messages and the history of conferences. */
 export function conferenceMessages(list: OVConferenceList, route: RouteMessage): ConferenceMessages {
   const { root } = list;
-  const seen = new MessageCache();
+  const cache = new MessageCache();
 
-  function take(message: ChatMessageRecord): void {
+  function onMessage(message: ChatMessageRecord): void {
     list.get(message.UID)?.messages.receive(message);
   }
 
-  /** The next message of a conference. */
-  function receive(conference: ConferenceEntry, message: ChatMessageRecord): void {
+  /** Called for each new message, in order. */
+  function addNew(conference: ConferenceEntry, message: ChatMessageRecord): void {
     const { info } = conference;
     const author = authorName(conference, message);
     if (author === undefined) {
       list.addMessage(info.UID, message.Idx, false);
       return;
     }
-    complete(info.UID, message, author);
+    fillFields(info.UID, message, author);
     const isOwn = ovService.IM(message.UIN);
     const isRead = message.Idx <= info.IDMsgRead;
     if (isRead) message.noNotify = true;
-    // What the login counted may have waited here for messages before it.
+    // The login may already have counted a message that had to wait for earlier ones.
     const isCounted = message.Idx <= info.ConvID;
-    if (!isOwn && !isRead && !uncounted.has(message.MsgType)) root.$broadcast("updateCounter", [message, isCounted]);
-    remember(info.UID, message);
+    if (!isOwn && !isRead && !typesNotCounted.has(message.MsgType))
+      root.$broadcast("updateCounter", [message, isCounted]);
+    cacheMessage(info.UID, message);
     route(message);
-    if (!unlisted.has(message.MsgType)) {
+    if (!typesWithoutPreview.has(message.MsgType)) {
       const preview = {
         LastMsgType: message.MsgType,
         LastMsgCutText: previewOf(message),
@@ -82,7 +81,7 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
     return root.$broadcast("getUserSmallInfo", [uin ?? 0])?.DisplayName || "noName";
   }
 
-  function complete(uid: number, message: ChatMessageRecord, author: string): void {
+  function fillFields(uid: number, message: ChatMessageRecord, author: string): void {
     Object.assign(message, { UID: uid, Nick: author });
   }
 
@@ -90,38 +89,43 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
     return { ...message, dtUTC: message.dtUTC ?? ovService.utcTime(message.dt, true) };
   };
 
-  function remember(uid: number, message: ChatMessageRecord): void {
-    seen.keep(uid, withTime(message));
+  function cacheMessage(uid: number, message: ChatMessageRecord): void {
+    cache.keep(uid, withTime(message));
   }
 
-  /** A message of a page, as if it had been sent to this client. */
-  function place({ info }: ConferenceEntry, message: ChatMessageRecord, missed: boolean, keepScroll: boolean): void {
-    complete(info.UID, message, nameOf(message.UIN));
-    // Who was turned out meanwhile may be back: the members that the server names now are right.
+  /** Adds a message of the history. */
+  function addHistory(
+    { info }: ConferenceEntry,
+    message: ChatMessageRecord,
+    missed: boolean,
+    keepScroll: boolean,
+  ): void {
+    fillFields(info.UID, message, nameOf(message.UIN));
+    // A removed member may have rejoined. As history, the removal doesn't change the current list of members.
     const isPast = !missed || message.MsgType === CONF_TURN_OUT;
     Object.assign(message, { History: isPast, noScrollDown: keepScroll });
-    // Whoever was told how many there are needs no notice of each, unless he has the conference open.
+    // Missed messages are announced with their number. Only in the open conference does each get a notice.
     if (missed && (message.Idx <= info.IDMsgRead || !list.isCurrent(info.UID))) message.noNotify = true;
-    remember(info.UID, message);
+    cacheMessage(info.UID, message);
     route(message);
   }
 
-  function takePage({ UID, Data }: ConferenceHistory): void {
+  function onHistory({ UID, Data }: ConferenceHistory): void {
     const conference = list.get(UID);
     if (conference) conference.messages.take(Data ?? []);
     else root.$broadcast("syncHistoryDone", [`UID-${UID}`]);
   }
 
-  function door(uid: number): TimelineCallbacks {
-    const withConference = (act: (conference: ConferenceEntry) => void) => {
+  function timelineCallbacks(uid: number): TimelineCallbacks {
+    const withConference = (run: (conference: ConferenceEntry) => void) => {
       const conference = list.get(uid);
-      if (conference) act(conference);
+      if (conference) run(conference);
     };
-    // A failure does not say whose it is.
-    const answer = (history: ConferenceHistory) =>
-      history.UID === undefined ? list.get(uid)?.messages.take(undefined) : takePage(history);
+    // A refusal doesn't name the conference.
+    const onResponse = (history: ConferenceHistory) =>
+      history.UID === undefined ? list.get(uid)?.messages.take(undefined) : onHistory(history);
     const askRange = (range: string) =>
-      root.SendCMDToServer([CMD.cs_sync_conf_history, ovConst.SessionID, uid, range, answer]);
+      root.SendCMDToServer([CMD.cs_sync_conf_history, ovConst.SessionID, uid, range, onResponse]);
     return {
       overlaps: false,
       isShown: () => list.isCurrent(uid),
@@ -130,12 +134,12 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
         const newest = list.getLastMsgIdx(uid);
         askRange(`${Math.max(newest - count, 1)}-${Math.max(newest, 1)}`);
       },
-      receive: (message) => withConference((conference) => receive(conference, message)),
+      receive: (message) => withConference((conference) => addNew(conference, message)),
       place: (message, missed, keepScroll) =>
-        withConference((conference) => place(conference, message, missed, keepScroll)),
+        withConference((conference) => addHistory(conference, message, missed, keepScroll)),
       hide: (index) => list.addMessage(uid, index, false),
       remove(indexes, all) {
-        seen.release(uid, indexes);
+        cache.release(uid, indexes);
         root.$broadcast("clearConfMessages", [uid, indexes, all]);
       },
       answered: (hasCome) => root.$broadcast("syncHistoryDone", [`UID-${uid}`, hasCome]),
@@ -143,9 +147,9 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
   }
 
   return {
-    take,
-    takePage,
-    door,
+    onMessage,
+    onHistory,
+    timelineCallbacks,
     catchUp({ info, messages }, unread) {
       messages.catchUp(info.ConvID);
       messages.show(isHistoryEnabled("UID"), unread);
@@ -155,8 +159,8 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
       if (messages) messages.loadOlder(true);
       else root.$broadcast("syncHistoryDone", [`UID-${uid}`]);
     },
-    forget: (uid) => seen.release(uid),
-    getHistoryMsg: (uid, index) => seen.get(uid, index),
-    keepFound: (uid, message) => seen.keepFound(uid, withTime(message)),
+    forget: (uid) => cache.release(uid),
+    getHistoryMsg: (uid, index) => cache.get(uid, index),
+    keepFound: (uid, message) => cache.keepFound(uid, withTime(message)),
   };
 }

@@ -7,7 +7,9 @@ interface HeldDialog {
   readonly messages: Timeline;
 }
 
-/** The user's dialogs of one kind by number, and how far he has read them: the rules for that are those of both kinds. */
+/**
+ * The private dialogs or the conferences of the user, by number, and the rules for read marks that both have in common.
+ */
 export abstract class DialogStore<T extends HeldDialog> {
   readonly root: RootScope;
   protected readonly held = new Map<number, T>();
@@ -18,22 +20,25 @@ export abstract class DialogStore<T extends HeldDialog> {
     this.#type = type;
   }
 
-  /** The number of the newest message; 0 or less without one. */
+  /** The index of the newest message; 0 or less if there is none. */
   protected abstract newest(info: T["info"]): number;
 
-  /** Tells the server how far the dialog was read. */
+  /** Sends the read mark to the server. */
   abstract tellRead(info: T["info"]): void;
 
   get(id: number | undefined): T | undefined {
     return id === undefined ? undefined : this.held.get(id);
   }
 
-  /** All of them, the lowest number first. */
+  /** Sorted by number. */
   all(): T[] {
     return [...this.held].sort(([a], [b]) => a - b).map(([, dialog]) => dialog);
   }
 
-  /** It is the open dialog, also while a page lies over it. The search in its history has the same name with an "H". */
+  /**
+   * Whether the dialog is open, even if a page covers it. The search in its history has the same ID with an "H" in
+   * front.
+   */
   isCurrent(id: number): boolean {
     return this.root.GetChatTypeID().replace(/^H/, "") === `${this.#type}-${id}`;
   }
@@ -46,7 +51,7 @@ export abstract class DialogStore<T extends HeldDialog> {
     return this.get(id)?.info.IDMsgRead ?? -1;
   }
 
-  /** What came before the message is there to be seen, if it was not read: a mark covers that, too. */
+  /** Whether all unread messages before this one are loaded. A read mark covers them as well. */
   isCaughtUp(id: number, index: number): boolean {
     const dialog = this.get(id);
     if (!dialog) return false;
@@ -54,7 +59,7 @@ export abstract class DialogStore<T extends HeldDialog> {
     return messages.showsSince(info.IDMsgRead, Math.min(this.newest(info), index - 1));
   }
 
-  /** The user sees the dialog, and so has read all of it, once it is there. */
+  /** Marks the whole dialog as read, unless unread messages are still missing. `isThere` skips that check. */
   readToEnd(id: number, isThere = false): void {
     const dialog = this.get(id);
     if (!dialog) return;

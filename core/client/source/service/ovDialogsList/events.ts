@@ -21,21 +21,21 @@ import type {
   UserProfile,
 } from "./records.ts";
 
-/** What the dialogs panel counts: a message that arrived, or a mark that moved. */
+/** A new message or a moved read mark, for the unread counters of the dialogs panel. */
 export interface CounterUpdate extends PrivatePreview {
-  /** A conference; without it the private dialog of `UINFrom`, else `UIN`, or of `UINTo` for an own message. */
+  /** Set for a conference. Otherwise the partner is `UINFrom` or `UIN`, and `UINTo` for a message of the user's own. */
   UID?: number;
   UINFrom?: number;
   UINTo?: number;
   UIN?: number;
   Nick?: string;
   onlineState?: number;
-  /** Both together give the number of unread messages. */
+  /** The number of unread messages is the difference of these two. */
   IDMsgLast?: number;
   IDMsgRead?: number;
 }
 
-/** A member was put out of a conference by a moderator. */
+/** A moderator has removed a member from a conference. */
 export interface Kick {
   UID: number;
   UIN: number;
@@ -46,69 +46,74 @@ export interface Kick {
 }
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
-  /** Answered by the models of the dialogs. A question about a dialog that is not held gets null, nothing or 0. */
+  /** Events that the models of the dialogs handle. For an unknown dialog they return null, undefined or 0. */
   interface PageEvents {
     // Private dialogs
     OpenPrivate(uin: number, opened?: OpenedCallback): void;
-    /** Brings the dialog into the list, not into view. */
+    /** Adds the dialog to the list without opening it. */
     AddPrivate(uin: number): void;
     /** The server has granted a private dialog. */
     OpenPrivateRequest(grant: ServerMessages[typeof CMD.sc_grant_private_access]): void;
     OnPrivateMessage(message: ChatMessageRecord): void;
-    /** Closes the dialog for good: the server takes it off the user's list too. `unasked`: the user may not know. */
+    /** Closes the dialog, also in the server's list. `unasked`: the user didn't close it, and may not know. */
     removeDialogFromList(uin: number, unasked?: boolean): void;
     loadPrivateDialogsList(done?: () => void): void;
     setPrivatDialogsIdx(index: number): void;
     clearPrivatesOnReconnect(): void;
     getQuickUserInfo(uin: number, take: (dialog: PrivateDialog | null) => void): void;
-    /** The profile as of the given change number, from memory when that is still right. */
+    /** Passes the profile of the given version to `take`, from the cache if that is up to date. */
     getUserProfile(uin: number, changeId: number | undefined, take: (profile: UserProfile) => void): void;
-    /** A partner tells something else of himself than before. */
+    /** The profile of a partner has changed. */
     profileChanged(uin: number): void;
-    /** Other profile fields are wanted from now on. */
+    /** Called when the list of requested profile fields has changed. */
     invalidateProfilesFields(): void;
     getActiveProcess(uin: number): void;
     getMyMessagesState(uin: number): OwnMarks | undefined;
 
     // Conferences
-    /** Shows the conference, or joins it first. */
+    /** Opens the conference, after joining it if necessary. */
     OpenConf(uid: number, password?: string): void;
     leaveConf(uid: number): void;
     OnConfMessage(message: ChatMessageRecord): void;
     addNewConfData(conference: ConferenceRecord & { UID: number }): void;
-    /** Members who joined; with `replace`, all of them. */
+    /** Adds members. With `replace`, the list is complete. */
     confUserList(uid: number, users: (UserRecord | undefined)[], uins: number[], replace?: boolean): void;
     confLeaveUser(who: { UID: number; UINS: number[] }): void;
-    /** Quiet: the user himself was removed, and is not told. */
+    /** `quiet`: the user was removed, and gets no message about it. */
     confKickUser(kick: Kick, quiet?: boolean): void;
     confUpdateUserInfo(user: UserRecord): void;
     clearConfOnReconnect(): void;
     getConfUsersList(uid: number, take: (members: ConferenceMember[]) => void): void;
     getUserConfCount(uid: number): number;
-    /** Without a number, of the open conference. */
+    /** Without a number, the status of the open conference. */
     getConfMediaStatus(uid?: number): Partial<MediaStatus>;
-    /** A voice or video conference has begun or ended in it. */
+    /** An audio or video conference has started or ended in it. */
     conf_status_change(status: MediaStatus & { Data?: unknown }): void;
     hasConf(uid: number, take: (isHeld: boolean) => void): void;
 
     // Messages
     /** Loads the next older page of a dialog. */
     getHistoryMsgRange(id: number, type: DialogType): void;
-    /** Pages of history that nobody waits for. */
+    /** History that arrived without a pending request. */
     drawHistoryMessages(history: ServerMessages[typeof CMD.sc_sync_private_history]): void;
     onConfHistory(history: ServerMessages[typeof CMD.sc_channel_history_messages]): void;
-    /** Calls back once no history of the dialog is waited for: what was missed is here by then. */
+    /** Calls `done` when no history request of the dialog is pending, so that all missed messages are loaded. */
     afterHistory(id: number, type: DialogType, done: () => void): void;
-    /** Takes the messages out of the window, all but the newest `keep`. With `clearWindow` they stay away. */
+    /**
+     * Removes all but the newest `keep` messages from the window. With `clearWindow` they don't return when the dialog
+     * is opened again.
+     */
     clearPrivHistory(uin: number, keep?: number, clearWindow?: boolean): void;
     clearConfHistory(uid: number, keep?: number, clearWindow?: boolean): void;
-    /** Nobody has looked at the dialog ("UIN-12") for long: its messages are loaded anew when somebody does. */
+    /**
+     * Frees the messages of a dialog ("UIN-12") that hasn't been open for long. They are reloaded when it is opened.
+     */
     forgetMessages(dialog: string): void;
-    /** The lowest index held of a private dialog, or the newest one of any dialog. */
+    /** With `first`, the lowest loaded index of a private dialog. Otherwise the newest index of any dialog. */
     getFirstLastMsg(id: number, first?: boolean, type?: DialogType): number;
     getPrivatHistoryMsg(uin: number, index: number): ChatMessageRecord | null;
     getConfHistoryMsg(uid: number, index: number): ChatMessageRecord | null;
-    /** Somebody reads a message that its dialog doesn't show, and may answer to it. */
+    /** The user reads a message outside its dialog, such as a search result, and may reply to it. */
     messageFound(id: number, message: ChatMessageRecord): void;
     on_private_read_notify(mark: PrivateMark): void;
     on_private_got_notify(mark: PrivateMark): void;
@@ -116,22 +121,22 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     getForwardTargets(take: (targets: ForwardTargets) => void): void;
 
     // People
-    /** -1 for who is offline or unknown. */
+    /** -1 for users who are offline or unknown. */
     getUserState(uin: number, take?: (state: number) => void): number;
     loadUserStatuses(): void;
     changeUserState(change: { UIN: number; State?: number }): void;
-    /** The user has another presence from now on. The server learns it from whoever says so here. */
+    /** The user's own presence has changed. The caller informs the server. */
     changeOwnState(state: number): void;
     onlineOfflineUsers(changes: StateChanges): void;
     getIgnoreList(take?: (list: Record<string, IgnoredUser>) => void): void;
     getUserIgnoreInfo(uin: number, take: (ignored: IgnoredUser | null) => void): void;
     loadHistoryDialogsList(): void;
-    /** With whom the user has talked, by number. */
+    /** Former partners of private dialogs, by number. */
     getHistoryDialogs(): Record<string, HistoryDialog>;
     historyRemoveUser(uin: number): void;
   }
 
-  /** Sent by the models; the units that answer them take them to their own code. */
+  /** Events that the models raise. */
   interface PageEvents {
     // Dialogs panel
     addOrUpdatePrivateDialog(dialog: PrivateDialog): void;
@@ -141,10 +146,10 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     removeConfFromDialogs(uid: number, unasked: boolean): void;
     updateChUserCount(uid: number, online: number): void;
     updateConfPreview(uid: number, preview: ConferencePreview): void;
-    /** `isCounted`: the update does not raise the number of unread messages. */
+    /** With `isCounted`, the number of unread messages doesn't increase. */
     updateCounter(update: CounterUpdate, isCounted?: boolean): void;
 
-    // Every view that shows people
+    // All views that show people
     changeStateForUser(uin: number, state: number): void;
     allUsersOnlineStatusesChanged(states: StateMap): void;
 

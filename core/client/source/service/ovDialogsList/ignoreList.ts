@@ -3,7 +3,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovConst } from "../ovConst.ts";
 import type { IgnoredUser } from "./records.ts";
 
-/** Whom the user ignores. */
+/** Loads and caches the users that the user ignores. */
 export function ignoreList(root: RootScope): void {
   let ignored = new Map<string, IgnoredUser>();
 

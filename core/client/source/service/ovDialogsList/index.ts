@@ -16,12 +16,12 @@ import { privateOpening } from "./privateOpening.ts";
 import { privateProfiles } from "./privateProfiles.ts";
 import "./events.ts";
 
-/** Online states are loaded again when the user comes back to the window after this time. */
-const statesLifetime = 600_000;
+/** After this time the online states are reloaded when the user returns to the window. */
+const statesMaxAgeMs = 600_000;
 
 /**
- * The user's conversations: private dialogs, conferences, and who is online. Other units reach them through the events
- * below alone.
+ * The models of the user's dialogs: private ones, conferences, and who is online. Other units only use them through
+ * events.
  */
 export function ovDialogsList(root: RootScope): void {
   const states = new OVStatusesList(root);
@@ -39,7 +39,7 @@ export function ovDialogsList(root: RootScope): void {
   ignoreList(root);
   updatePartnerNames(privates);
 
-  // A session begins: what the one before still waited for never comes.
+  // A new session begins. Pending requests of the previous one won't be answered.
   root.$on("setPrivatDialogsIdx", (_event, [index]) => {
     loader.setDialogIdx(index);
     opening.restart();
@@ -50,16 +50,16 @@ export function ovDialogsList(root: RootScope): void {
   // Private dialogs
   root.$on("OpenPrivate", (_event, [uin, opened]) => opening.open(uin, opened));
   root.$on("OpenPrivateRequest", (_event, [grant]) => opening.grant(grant));
-  root.$on("OnPrivateMessage", (_event, [message]) => privates.messages.take(message));
+  root.$on("OnPrivateMessage", (_event, [message]) => privates.messages.onMessage(message));
   root.$on("AddPrivate", (_event, [uin]) => opening.add(uin));
   root.$on("removeDialogFromList", (_event, [uin, unasked]) => {
     opening.close(uin);
     privates.removePrivate(uin);
     root.$broadcast("removePrivateFromDialogs", [uin, unasked]);
   });
-  // What the server tells in the robot's name brings his dialog into the list: nobody would look for it.
+  // Lists the robot's dialog when the server sends something in its name. Otherwise the user wouldn't notice.
   root.$on("addCustomMSG", (_event, [{ UIN, UID, Msg }]) => {
-    // A greeting is no news.
+    // The robot's greeting has no `Msg`.
     if (UIN !== ovConst.VerlaUIN || UID !== undefined || !Msg) return;
     if (!privates.hasPrivate(UIN)) privates.merge({ UIN, DisplayName: ovConst.VerlaName });
     root.$broadcast("updateCounter", [{ UIN, MsgCut: Msg }]);
@@ -87,7 +87,7 @@ export function ovDialogsList(root: RootScope): void {
     conferences.forgetOrders();
   });
   root.$on("leaveConf", (_event, [uid]) => void conferences.leaveConf(uid));
-  root.$on("OnConfMessage", (_event, [message]) => conferences.messages.take(message));
+  root.$on("OnConfMessage", (_event, [message]) => conferences.messages.onMessage(message));
   root.$on("addNewConfData", (_event, [conference]) => conferences.addConf(conference));
   root.$on("confUserList", (_event, [uid, users, uins, replace]) => members.join(uid, users, uins, replace));
   root.$on("confLeaveUser", (_event, [{ UID, UINS }]) => members.leave(UID, UINS));
@@ -104,8 +104,8 @@ export function ovDialogsList(root: RootScope): void {
   root.$on("getHistoryMsgRange", (_event, [id, type]) =>
     type === "UIN" ? opening.loadOlder(id) : conferences.messages.loadOlder(id),
   );
-  root.$on("drawHistoryMessages", (_event, [history]) => privates.messages.takePage(history));
-  root.$on("onConfHistory", (_event, [history]) => conferences.messages.takePage(history));
+  root.$on("drawHistoryMessages", (_event, [history]) => privates.messages.onHistory(history));
+  root.$on("onConfHistory", (_event, [history]) => conferences.messages.onHistory(history));
   root.$on("afterHistory", (_event, [id, type, done]) => {
     void (type === "UID" ? conferences : privates).get(id)?.messages.idle().then(done);
   });
@@ -134,47 +134,50 @@ export function ovDialogsList(root: RootScope): void {
   );
 
   // People
-  let statesLoaded = 0;
+  let statesLoadedAt = 0;
   const loadStates = (loaded?: () => void) => {
-    statesLoaded = performance.now();
+    statesLoadedAt = performance.now();
     states.loadUserStatuses(() => {
       privates.takeStates();
       members.countAll();
       loaded?.();
     });
   };
-  const tellStates = () => root.$broadcast("allUsersOnlineStatusesChanged", [states.getAllState()]);
+  const broadcastStates = () => root.$broadcast("allUsersOnlineStatusesChanged", [states.getAllState()]);
   root.$on("getUserState", (_event, [uin, take]) => {
     const state = states.getUserState(uin);
     take?.(state);
     return state;
   });
-  /** Another computer of the user, where nobody sits, may have called him away; what he chose there holds here, too. */
+  /**
+   * Compares the user's presence with the server's. If another computer of theirs has set "away" because it is idle,
+   * the server gets the presence of this one. Any other change made there is adopted here.
+   */
   const compareOwnState = () => {
     const { UserInfo } = ovConst;
     const { away, offline } = ovConst.states;
-    const told = states.getAllState().get(UserInfo.UIN) ?? offline;
-    if (told === UserInfo.onlineState || told === offline) return;
-    if (told === away) root.SendCMDToServer([CMD.cs_set_state, ovConst.SessionID, UserInfo.onlineState]);
-    else root.$broadcast("changeOwnState", [told]);
+    const serverState = states.getAllState().get(UserInfo.UIN) ?? offline;
+    if (serverState === UserInfo.onlineState || serverState === offline) return;
+    if (serverState === away) root.SendCMDToServer([CMD.cs_set_state, ovConst.SessionID, UserInfo.onlineState]);
+    else root.$broadcast("changeOwnState", [serverState]);
   };
   root.$on("loadUserStatuses", () => loadStates());
   root.$on("on_mainWindowFocused", () => {
-    if (!ovConst.LoggedIn || performance.now() - statesLoaded <= statesLifetime) return;
+    if (!ovConst.LoggedIn || performance.now() - statesLoadedAt <= statesMaxAgeMs) return;
     const { onlineState } = ovConst.UserInfo;
-    // On a slow line he may have chosen another one before the answer is here.
+    // The user may have changed the presence before the response arrived.
     loadStates(() => onlineState === ovConst.UserInfo.onlineState && compareOwnState());
   });
   root.$on("changeOwnState", (_event, [state]) => {
     ovConst.UserInfo.onlineState = state;
     states.setUserState(ovConst.UserInfo.UIN, state);
-    tellStates();
+    broadcastStates();
     root.$broadcast("setClientTitle");
   });
   root.$on("changeUserState", (_event, [{ UIN, State }]) => {
     if (State === undefined) return;
     privates.setState(UIN, State);
-    tellStates();
+    broadcastStates();
   });
   root.$on("onlineOfflineUsers", (_event, [changes]) => {
     if (!ovConst.LoggedIn) return;
@@ -182,7 +185,7 @@ export function ovDialogsList(root: RootScope): void {
     members.countAgain(changes);
     for (const [index, uin] of Online.entries()) privates.setState(uin, States[index] ?? ovConst.states.online);
     for (const uin of Offline) if (!ovService.IM(uin)) privates.setState(uin, ovConst.states.offline);
-    tellStates();
+    broadcastStates();
   });
   root.$on("loadHistoryDialogsList", () => void historyDialogs.load());
   root.$on("getHistoryDialogs", () => historyDialogs.getHistoryList());

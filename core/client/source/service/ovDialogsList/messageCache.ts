@@ -3,25 +3,28 @@ import { readTextModify } from "../../../modules/ovtools/ovRenderer/messageBodie
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { isOfKind } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 
-/** So many messages are kept that stand in no frame any more. */
-const mostGone = 1000;
+/** The number of messages kept after they were removed from the window. */
+const maxRemovedMessages = 1000;
 
-/** The messages of each dialog as they came, for whoever answers to one. Texts take less memory than records. */
+/**
+ * The messages of each dialog as they were received, to be quoted in replies. Stored as JSON, which takes less memory
+ * than objects.
+ */
 export class MessageCache {
   readonly #dialogs = new Map<number, Map<number, string>>();
-  /** Those that have left their frames, as "dialog-index", the longest gone first. */
-  readonly #gone = new Set<string>();
+  /** Messages that were removed from the window, as "dialog-index", oldest first. */
+  readonly #removed = new Set<string>();
 
   /**
-   * Nobody answers to a reaction, and they can be many. An edit changes the message that it names: an answer quotes what
-   * stands there now.
+   * Reactions aren't stored: there can be many, and nobody replies to them. An edit updates the stored message, so that
+   * replies quote its current text.
    */
   keep(dialog: number, message: ChatMessageRecord): void {
     const messages = this.#dialogs.get(dialog) ?? new Map<number, string>();
     this.#dialogs.set(dialog, messages);
     if (!isOfKind(message.MsgType, "change")) {
       messages.set(message.Idx, JSON.stringify(message));
-      this.#gone.delete(`${dialog}-${message.Idx}`);
+      this.#removed.delete(`${dialog}-${message.Idx}`);
     }
     const edit = message.MsgType === CMD.msgType.TEXT_MODIFY ? readTextModify(message.Msg) : null;
     const edited = edit && this.get(dialog, edit.Idx);
@@ -29,20 +32,23 @@ export class MessageCache {
     if (edited) messages.set(edit.Idx, JSON.stringify({ ...edited, Msg: edit.MsgNew, Mod }));
   }
 
-  /** A message that stands in no frame of its dialog: somebody has found it in the history. */
+  /** Caches a message that is shown outside its dialog, such as a search result. */
   keepFound(dialog: number, message: ChatMessageRecord): void {
     if (this.get(dialog, message.Idx)) return;
     this.keep(dialog, message);
     this.release(dialog, [message.Idx]);
   }
 
-  /** Messages have left their frame; without indexes, all of a dialog. Somebody may be answering one of them just now. */
+  /**
+   * Called when messages are removed from the window; without indexes, all of a dialog. They are kept for a while,
+   * because the user may be replying to one.
+   */
   release(dialog: number, indexes: Iterable<number> = this.#dialogs.get(dialog)?.keys() ?? []): void {
-    for (const index of indexes) if (this.#dialogs.get(dialog)?.has(index)) this.#gone.add(`${dialog}-${index}`);
-    for (const gone of this.#gone) {
-      if (this.#gone.size <= mostGone) break;
-      const [from = 0, index = 0] = gone.split("-").map(Number);
-      this.#gone.delete(gone);
+    for (const index of indexes) if (this.#dialogs.get(dialog)?.has(index)) this.#removed.add(`${dialog}-${index}`);
+    for (const key of this.#removed) {
+      if (this.#removed.size <= maxRemovedMessages) break;
+      const [from = 0, index = 0] = key.split("-").map(Number);
+      this.#removed.delete(key);
       this.#dialogs.get(from)?.delete(index);
     }
   }

@@ -5,7 +5,10 @@ import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/mess
 const { msgType } = CMD;
 const previewLength = 50;
 
-/** What a list shows of a message: of an answer its own text, of several languages the user's. */
+/**
+ * Returns the preview of a message for lists: of a reply only its own text, of a multilingual message the user's
+ * language.
+ */
 export function previewOf({ MsgType, Msg }: ChatMessageRecord): string {
   let text: string | null | undefined;
   if (MsgType === msgType.REPLY) text = readReply(Msg)?.Reply?.Msg;

@@ -15,15 +15,15 @@ interface Models {
   conferences: OVConferenceList;
 }
 
-/** The view marks the partner's receipt once the message itself has been drawn. */
-const receiptDelay = 11;
+/** Lets the view draw the message before it marks it as received. */
+const receiptDelayMs = 11;
 
 /**
- * Hands a message to the conversation view, once, and tells the server how far the user has received and read the
- * dialog. A mark covers every message before it.
+ * Passes each message to the conversation view once, and acknowledges it to the server as received or read. A mark
+ * covers all earlier messages.
  */
 export function messageRouter(root: RootScope, models: Models): RouteMessage {
-  const tell = (command: MarkCommand, id: number, index: number) =>
+  const sendMark = (command: MarkCommand, id: number, index: number) =>
     root.SendCMDToServer([command, ovConst.SessionID, id, index]);
 
   function routeToConference(message: ChatMessageRecord, uid: number): void {
@@ -32,12 +32,12 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
     if (conferences.hasMessage(uid, Idx)) return;
     root.$broadcast("addChatMessage", [message]);
     const isSeen = isReadingNewest(root, `UID-${uid}`) && conferences.isCaughtUp(uid, Idx);
-    // Who was turned out has no marks in the conference any more.
-    if (!ovService.IM(message.UIN) && !turnsMeOut(message)) {
+    // A removed member has no read marks in the conference any more.
+    if (!ovService.IM(message.UIN) && !removesOwnUser(message)) {
       const isNew = Idx > conferences.getLastMsgIdx(uid);
-      if (isNew) tell(CMD.cs_conf_got_message, uid, Idx);
-      if (isSeen && Idx > conferences.getReadIdx(uid)) tell(CMD.cs_conf_read_message, uid, Idx);
-      else if (isNew && Idx > 1 && conferences.mark(uid)) tell(CMD.cs_conf_read_message, uid, Idx - 1);
+      if (isNew) sendMark(CMD.cs_conf_got_message, uid, Idx);
+      if (isSeen && Idx > conferences.getReadIdx(uid)) sendMark(CMD.cs_conf_read_message, uid, Idx);
+      else if (isNew && Idx > 1 && conferences.mark(uid)) sendMark(CMD.cs_conf_read_message, uid, Idx - 1);
     }
     conferences.addMessage(uid, Idx, isSeen);
   }
@@ -51,11 +51,11 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
     root.$broadcast("addChatMessage", [message]);
     if (privates.hasPrivate(from)) {
       const isSeen = isReadingNewest(root, `UIN-${from}`) && privates.isCaughtUp(from, Idx);
-      if (Idx > privates.getGotIdx(from)) tell(CMD.cs_private_msg_got, from, Idx);
-      if (isSeen && Idx > privates.getReadIdx(from)) tell(CMD.cs_private_msg_read, from, Idx);
+      if (Idx > privates.getGotIdx(from)) sendMark(CMD.cs_private_msg_got, from, Idx);
+      if (isSeen && Idx > privates.getReadIdx(from)) sendMark(CMD.cs_private_msg_read, from, Idx);
       privates.addMessage(from, Idx, isSeen);
     } else {
-      // What he sends reads nothing: a file may arrive while he is elsewhere.
+      // Sending doesn't mark unread messages as read: a file may finish uploading while the user is elsewhere.
       const isUpToDate = privates.getReadIdx(to) >= privates.getLastIdx(to);
       privates.addMessage(to, Idx, isUpToDate && ovService.IM(from));
     }
@@ -67,7 +67,7 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
   };
 }
 
-function turnsMeOut({ MsgType, Msg }: ChatMessageRecord): boolean {
+function removesOwnUser({ MsgType, Msg }: ChatMessageRecord): boolean {
   return MsgType === CMD.msgType.CONF_TURN_OUT && ovService.IM(readConfTurnOut(Msg)?.UIN);
 }
 
@@ -77,28 +77,37 @@ type MarkCommand =
   | typeof CMD.cs_conf_got_message
   | typeof CMD.cs_conf_read_message;
 
-/** What the server says of marks: the partner's, and the user's own from here and from his other clients. */
+/** Handles read receipts: those of partners, and the user's own marks, also from their other clients. */
 export function handleReadReceipts(
   root: RootScope,
   { privates, conferences }: Models,
-  changed: (uin: number) => void,
+  onChange: (uin: number) => void,
 ): void {
-  /** How far, by dialog. A server may let marks end before the own words, however often it hears of them. */
-  const raised = new Map<string, number>();
   /**
-   * What the user writes before he has read all the rest stays unread on the server, also when the mark for the rest comes
-   * there a moment later.
+   * The last repeated mark of each dialog. Each is repeated only once, because some servers never accept a mark beyond
+   * the user's own messages.
    */
-  function raise(command: MarkCommand, id: number, told: number, read: number, speaker: number | undefined): void {
+  const repeatedMarks = new Map<string, number>();
+  /**
+   * Repeats a read mark that the server has ignored. That happens if the user writes before the mark for the earlier
+   * messages arrives there.
+   */
+  function repeatMark(
+    command: MarkCommand,
+    id: number,
+    serverIndex: number,
+    localIndex: number,
+    speaker: number | undefined,
+  ): void {
     const dialog = `${command} ${id}`;
-    if (read <= told || !ovService.IM(speaker) || raised.get(dialog) === read) return;
-    raised.set(dialog, read);
-    root.SendCMDToServer([command, ovConst.SessionID, id, read]);
+    if (localIndex <= serverIndex || !ovService.IM(speaker) || repeatedMarks.get(dialog) === localIndex) return;
+    repeatedMarks.set(dialog, localIndex);
+    root.SendCMDToServer([command, ovConst.SessionID, id, localIndex]);
   }
 
   root.$on("on_private_got_notify", (_event, [{ UIN, ID }]) => {
     if (privates.getLastIdx(UIN) >= ID) privates.setMyMsg(UIN, ID, false);
-    setTimeout(() => root.$broadcast("mark_private_got_notify", [UIN, ID]), receiptDelay);
+    setTimeout(() => root.$broadcast("mark_private_got_notify", [UIN, ID]), receiptDelayMs);
   });
 
   root.$on("on_private_read_notify", (_event, [{ UIN, ID, iRead }]) => {
@@ -110,9 +119,9 @@ export function handleReadReceipts(
     privates.setMsgRead(UIN, ID);
     const dialog = privates.getPrivateInfo(UIN);
     if (dialog) root.$broadcast("addOrUpdatePrivateDialog", [dialog]);
-    if (dialog) raise(CMD.cs_private_msg_read, UIN, ID, dialog.IDMsgRead, dialog.Speaker);
+    if (dialog) repeatMark(CMD.cs_private_msg_read, UIN, ID, dialog.IDMsgRead, dialog.Speaker);
     if (dialog && dialog.IDMsgRead >= dialog.IDMsgLast) tellHost(CMD.ce_hide_notify, `UIN-${UIN}`);
-    changed(UIN);
+    onChange(UIN);
   });
 
   root.$on("on_conf_read", (_event, [{ UID, ID }]) => {
@@ -120,16 +129,17 @@ export function handleReadReceipts(
     const [IDMsgLast, IDMsgRead] = [conferences.getLastMsgIdx(UID), conferences.getReadIdx(UID)];
     root.$broadcast("updateCounter", [{ UID, IDMsgLast, IDMsgRead }, IDMsgLast === IDMsgRead]);
     if (IDMsgRead >= IDMsgLast) tellHost(CMD.ce_hide_notify, `UID-${UID}`);
-    raise(CMD.cs_conf_read_message, UID, ID, IDMsgRead, conferences.get(UID)?.info.LastSpeaker);
+    repeatMark(CMD.cs_conf_read_message, UID, ID, IDMsgRead, conferences.get(UID)?.info.LastSpeaker);
   });
 
-  /** The user comes to the open dialog, or back to it, and sees what came while he was looking elsewhere. */
-  const readOpen = () => {
+  /** Called when the user opens or returns to a dialog. Marks everything in it as read. */
+  const markOpenDialogRead = () => {
     if (!isReadingNewest(root, root.GetChatTypeID())) return;
     const dialogs = root.GetChatType() === "UID" ? conferences : privates;
     dialogs.readToEnd(root.GetChatID());
   };
-  // On a slow line he may have gone on before he saw any of it.
+  // On a slow connection the user may have left the dialog before its messages were loaded. Then they count as unread
+  // again.
   root.$on("syncHistoryDone", (_event, [dialog, hasCome]) => {
     const { type, id } = readDialogId(dialog) ?? {};
     if (!hasCome || id === undefined) return;
@@ -141,6 +151,6 @@ export function handleReadReceipts(
         : { UIN: id, IDMsgLast: privates.getLastIdx(id) };
     root.$broadcast("updateCounter", [{ ...last, IDMsgRead: dialogs.getReadIdx(id) }, true]);
   });
-  root.$on("on_mainWindowFocused", readOpen);
-  root.$on("showChatFrame", readOpen);
+  root.$on("on_mainWindowFocused", markOpenDialogRead);
+  root.$on("showChatFrame", markOpenDialogRead);
 }

@@ -16,12 +16,14 @@ import type { RouteMessage } from "./ovPrivatesList.ts";
 import type { Conference, ForwardTargets, MediaStatus } from "./records.ts";
 import { Timeline } from "./timeline.ts";
 
-/** The text conferences that the user has joined, and how far he has received and read them. */
+/** The text conferences that the user has joined, with their read marks. */
 export class OVConferenceList extends DialogStore<ConferenceEntry> {
   readonly messages: ConferenceMessages;
-  /** The conference that opens once the user is in it. */
+  /** The conference to open once the user has joined it. */
   #joining: number | undefined;
-  /** Those that the user is leaving. A slow line still shows them, and the server refuses to let him out twice. */
+  /**
+   * Conferences that the user is leaving. They stay listed until the server confirms, and it refuses a second request.
+   */
   readonly #leaving = new Set<ConferenceEntry>();
 
   constructor(root: RootScope, route: RouteMessage) {
@@ -49,7 +51,7 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
     return this.all().map(({ info }) => ({ UID: info.UID, Name: info.ConfName, Type: info.ConfType }));
   }
 
-  /** Counts a message as held; true when it is the newest. */
+  /** Records a message as loaded. Returns whether it is the newest. */
   addMessage(uid: number, index: number, read: boolean): boolean {
     const conference = this.get(uid);
     if (!conference) return false;
@@ -66,7 +68,10 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
     return this.get(uid)?.info.ConvID ?? 0;
   }
 
-  /** True the first time where the server has no mark: at the next start it would take what is unread now for read. */
+  /**
+   * Returns true once if the server has no read mark yet. Without one, it would take the unread messages for read at
+   * the next start.
+   */
   mark(uid: number): boolean {
     const conference = this.get(uid);
     if (!conference || conference.isMarked) return false;
@@ -74,7 +79,7 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
     return true;
   }
 
-  /** Read in another client, maybe before the message itself has come here. */
+  /** The mark may come from another client, and arrive before the message itself. */
   setMsgRead(uid: number, index: number): void {
     this.mark(uid);
     const info = this.get(uid)?.info;
@@ -84,13 +89,13 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
     info.IDMsgGot = Math.max(info.IDMsgGot, index);
   }
 
-  /** The user is in this conference, since just now or since before the connection was lost. */
+  /** Called for each conference that the user joins, and for all joined ones at every login. */
   addConf(source: ConferenceRecord & { UID: number }): void {
     const { UID, State, Type, Invoker, Data } = source;
     const fields = conferenceFields(source);
     const held = this.get(UID);
     const hadMedia = Boolean(held?.info.State);
-    const conference = held ?? this.#hold(newConference({ ...fields, UID }));
+    const conference = held ?? this.#addEntry(newConference({ ...fields, UID }));
     const { info } = conference;
     const wasRead = info.IDMsgRead;
     Object.assign(info, fields);
@@ -98,13 +103,13 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
     conference.isConfirmed = true;
     conference.isMarked ||= Boolean(source.IDMsgRead);
     if (held?.messages.wasLonger(fields.ConvID)) held.messages.forget();
-    // Its voice or video conference may have begun or ended while the connection was lost.
+    // A media conference may have started or ended while the connection was lost.
     if (held && (hadMedia || State)) this.root.$broadcast("conf_status_change", [{ UID, State, Type, Invoker, Data }]);
     if (info.ConvID > 0 && info.IDMsgGot < info.ConvID) {
       info.IDMsgGot = info.ConvID;
       this.root.SendCMDToServer([CMD.cs_conf_got_message, ovConst.SessionID, UID, info.ConvID]);
     }
-    // It may have been told to a connection that was already lost.
+    // The last read mark may have been lost with the connection.
     if (held && (fields.IDMsgRead ?? 0) < info.IDMsgRead) this.tellRead(info);
     const unread = info.ConvID - info.IDMsgRead;
     this.root.$broadcast("addOrUpdateConfDialogs", [{ ...info }]);
@@ -112,37 +117,37 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
       const text = `${ovService.Lang(722, [info.ConfName])}${unread}`;
       this.root.$broadcast("showNotifyMessage", [true, text, "", true, UID]);
     } else if (held && info.IDMsgRead > wasRead) {
-      // Read at another computer meanwhile.
+      // The messages were read on another computer in the meantime.
       tellHost(CMD.ce_hide_notify, `UID-${UID}`);
     }
-    this.#present(conference, source.OpenNow);
+    this.#openIfWanted(conference, source.OpenNow);
   }
 
-  /** Brings it into view if the user waits for it, or has it open already. */
-  #present(conference: ConferenceEntry, isWanted?: boolean): void {
+  /** Opens the conference if the user is waiting for it, and refreshes it if it is open already. */
+  #openIfWanted(conference: ConferenceEntry, isWanted?: boolean): void {
     const { UID, ConvID, IDMsgRead } = conference.info;
     if (UID === this.#joining) {
       this.#joining = undefined;
-      // Whoever has gone on elsewhere finds it in his list.
+      // If the user has moved on in the meantime, the conference is only listed.
       if (isAwaiting()) {
         this.#select(UID);
         return;
       }
     }
     const isLoggingIn = this.root.skipInitialDialogOpen && !ovConst.UserInfo.hasInvite;
-    // A user who waits for the conference that they have created gets it opened by that answer.
+    // If the user is waiting for a conference that they have created, the response to that opens it.
     const opensNow = isWanted || (this.held.size === 1 && !isLoggingIn && !isAwaiting());
-    // The page that lies over it stays, and so does what stands beside it.
+    // Leaves a page that covers the conversation open.
     if (this.isCurrent(UID)) this.messages.catchUp(conference, ConvID - IDMsgRead);
     else if (opensNow && this.root.GetChatType() !== "BBS") {
       openOrOffer(this.root, () => this.#select(UID), text("news.conference", conference.info.ConfName), "dialog");
     }
   }
 
-  #hold(info: Conference): ConferenceEntry {
+  #addEntry(info: Conference): ConferenceEntry {
     const conference = {
       info,
-      messages: new Timeline(this.messages.door(info.UID)),
+      messages: new Timeline(this.messages.timelineCallbacks(info.UID)),
       members: new Map(),
       isConfirmed: true,
       isMarked: false,
@@ -155,7 +160,7 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
     this.root.$broadcast("selectDialog", [`UID-${uid}`]);
   }
 
-  /** Brings the conference into the chat window; the user joins it first when he is not in it. */
+  /** Opens the conference, after joining it if necessary. */
   showConf(uid: number, password = ""): void {
     const conference = this.get(uid);
     if (!conference) {
@@ -167,7 +172,7 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
     }
     const { info } = conference;
     const { UID, ConfName, ConfTopic, ConvID } = info;
-    // Once it is in view it counts as read.
+    // Read before the conference is opened, which marks it as read.
     const unread = ConvID - info.IDMsgRead;
     this.root.SetConf(UID);
     this.root.$broadcast("setChatViewAndTools", [
@@ -183,7 +188,10 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
     info.IDMsgGot = ConvID;
   }
 
-  /** The server refuses something, maybe this: whoever puts the user into the conference later doesn't open it for him. */
+  /**
+   * Called when the server refuses something, which may be a pending request. A conference that the user is added to
+   * later must not open by itself.
+   */
   forgetOrders(): void {
     cancelResultWait();
     this.#joining = undefined;
@@ -194,7 +202,7 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
     return { UID: info.UID, State: info.State, Type: info.Type, Invoker: info.Invoker };
   }
 
-  /** Of the conference, or of the open one. */
+  /** Without a number, returns the status of the open conference. */
   getConfMediaStatus(uid?: number): Partial<MediaStatus> {
     const open = this.root.GetChatType() === "UID" ? this.root.GetChatID() : undefined;
     const conference = this.get(uid ?? open);
@@ -207,29 +215,30 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
     Object.assign(info, { State, Type, Invoker, Data });
   }
 
-  /** Nobody finds a hidden conference again by himself, so one click is not enough. */
+  /** Asks for confirmation, because a hidden conference is hard to find again. */
   async leaveConf(uid: number): Promise<void> {
     if (!this.hasConf(uid)) return;
     const message = `${ovService.Lang(28)} "${this.getConfName(uid)}"?`;
-    const isMeant = await askConfirmation({
+    const isConfirmed = await askConfirmation({
       message,
       confirm: ovService.Lang(43),
       cancel: ovService.Lang(44),
       danger: true,
     });
-    if (!isMeant) return;
-    // The server confirms it first. The dialog that opens then is the answer to the user, as after closing a private one.
+    if (!isConfirmed) return;
+    // The next dialog opens when the server has confirmed. It is the result of the user's action, and so takes the
+    // focus.
     if (this.isCurrent(uid)) awaitResult();
     sendReliably(this.root, () => {
       const conference = this.get(uid);
-      // After a lost connection he may be out already.
+      // After a reconnect the user may already have left.
       if (!conference || this.#leaving.has(conference)) return;
       this.#leaving.add(conference);
       this.root.SendCMDToServer([CMD.cs_leave_txt_channel, ovConst.SessionID, uid]);
     });
   }
 
-  /** The user is no longer in the conference. */
+  /** Called when the user is no longer in the conference. */
   drop(conference: ConferenceEntry): void {
     const { info, messages } = conference;
     messages.restart();
@@ -238,7 +247,9 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
     this.root.$broadcast("removeConfFromDialogs", [info.UID, !this.#leaving.has(conference)]);
   }
 
-  /** The connection was lost: the next login tells of every conference anew. The messages stay, and what was read. */
+  /**
+   * Called when the connection is lost. The next login lists every conference again; messages and read marks are kept.
+   */
   clearUserList(): void {
     this.forgetOrders();
     for (const conference of this.held.values()) {
@@ -256,7 +267,7 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
     }
   }
 
-  /** The login is through: whatever the server did not name has been closed, or the user was put out of it. */
+  /** Called after a login. Conferences that the server hasn't listed were closed, or the user was removed from them. */
   dropUnconfirmed(): void {
     for (const conference of this.all()) {
       if (conference.isConfirmed) continue;

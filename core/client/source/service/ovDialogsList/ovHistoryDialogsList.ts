@@ -3,10 +3,13 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { HistoryDialog } from "./records.ts";
 
-/** A save without an answer must not hold up the next one. */
-const patience = 15_000;
+/** If the storage doesn't answer by then, the next write starts anyway. */
+const saveTimeoutMs = 15_000;
 
-/** With whom the user has talked, and when last. The list outlives the dialogs that he closes. */
+/**
+ * Everyone the user has had a private dialog with, and the time of the last message. Closing a dialog doesn't remove
+ * the entry.
+ */
 export class OVHistoryDialogsList {
   readonly #root: RootScope;
   #dialogs = new Map<string, HistoryDialog>();
@@ -21,7 +24,7 @@ export class OVHistoryDialogsList {
   async load(): Promise<void> {
     const stored = ovService.StringToObj(await this.#root.Storage.historyDialogs.load());
     if (!ovService.isObject(stored) || ovService.isObjectEmpty(stored)) return;
-    // Who wrote while the list was on its way is newer than what it says.
+    // Entries that were added while the list was loading are newer.
     this.#dialogs = new Map([...Object.entries(stored as Record<string, HistoryDialog>), ...this.#dialogs]);
     this.#root.$broadcast("dListFillHistory", [this.getHistoryList()]);
   }
@@ -40,7 +43,7 @@ export class OVHistoryDialogsList {
     this.#changed.delete(key);
     if (!this.#dialogs.delete(key)) console.error(`History list has't UIN: ${uin}`);
     this.#root.$broadcast("dListHistoryRemoveUser", [uin]);
-    // What is saved is added to what is stored, so a user leaves only with the whole list.
+    // `save` merges with the stored list, so removing a user takes a complete rewrite.
     const { historyDialogs } = this.#root.Storage;
     await Promise.all([historyDialogs.remove(), historyDialogs.save(this.getHistoryList())]);
   }
@@ -49,16 +52,16 @@ export class OVHistoryDialogsList {
     return Object.fromEntries([...this.#dialogs].map(([uin, dialog]) => [uin, { ...dialog }]));
   }
 
-  /** One save at a time, however fast people write. */
+  /** Writes one batch at a time. Changes made in the meantime form the next one. */
   async #save(): Promise<void> {
     if (this.#isSaving) return;
     this.#isSaving = true;
     while (this.#changed.size) {
       const entries = this.#changed;
       this.#changed = new Map();
-      await within(patience, this.#root.Storage.historyDialogs.save(Object.fromEntries(entries)));
+      await within(saveTimeoutMs, this.#root.Storage.historyDialogs.save(Object.fromEntries(entries)));
       for (const key of entries.keys()) {
-        // The user may have removed him meanwhile.
+        // The user may have removed the entry in the meantime.
         const dialog = this.#dialogs.get(key);
         if (dialog) this.#root.$broadcast("dListAddOrModifyUser", [{ ...dialog }]);
       }

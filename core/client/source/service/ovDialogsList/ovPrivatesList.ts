@@ -13,12 +13,12 @@ import { noIndex, Timeline } from "./timeline.ts";
 
 export type RouteMessage = (message: ChatMessageRecord) => void;
 
-/** The user's private dialogs by partner, and how far each side has received and read them. */
+/** The user's private dialogs by partner, with the read marks of both sides. */
 export class OVPrivatesList extends DialogStore<PrivateEntry> {
   readonly states: OVStatusesList;
   readonly historyDialogs: OVHistoryDialogsList;
   readonly messages: PrivateMessages;
-  /** Dialogs that the user has closed, with their last message, until the server says that it knows. */
+  /** Dialogs that the user has closed, with their last index, until the server has confirmed it. */
   readonly #closed = new Map<number, number>();
 
   constructor(root: RootScope, route: RouteMessage, historyDialogs: OVHistoryDialogsList, states: OVStatusesList) {
@@ -45,26 +45,26 @@ export class OVPrivatesList extends DialogStore<PrivateEntry> {
     return dialog ? copyOf(dialog.info) : null;
   }
 
-  /** Brings what is known of a dialog into the list, as a new dialog when it is none yet; true when it is new. */
+  /** Updates a dialog, or adds it to the list. Returns whether it is new. */
   merge(fields: DialogFields & { UIN: number }): boolean {
     const { UIN } = fields;
     if (ovService.IM(UIN)) return false;
     const held = this.get(UIN);
     const info = held?.info ?? newDialog(fields);
     if (held) mergeDialog(info, fields);
-    else this.held.set(UIN, this.#hold(info));
+    else this.held.set(UIN, this.#createEntry(info));
     const state = fields.onlineState ?? fields.State;
     info.onlineState = state === undefined ? this.states.getUserState(UIN) : this.states.setUserState(UIN, state);
     this.root.$broadcast("addOrUpdatePrivateDialog", [copyOf(info)]);
     return !held;
   }
 
-  #hold(info: PrivateDialog): PrivateEntry {
-    const messages = new Timeline(this.messages.door(info.UIN));
+  #createEntry(info: PrivateDialog): PrivateEntry {
+    const messages = new Timeline(this.messages.timelineCallbacks(info.UIN));
     return { info, messages, isOpen: false, profile: {} };
   }
 
-  /** Counts a message as held; true when it is the newest. */
+  /** Records a message as loaded. Returns whether it is the newest. */
   addMessage(uin: number, index: number, read: boolean): boolean {
     const dialog = this.get(uin);
     if (!dialog) return false;
@@ -95,16 +95,16 @@ export class OVPrivatesList extends DialogStore<PrivateEntry> {
     if (info) info.IDMsgRead = Math.max(info.IDMsgRead, index);
   }
 
-  /** The partner has received, and with `read` also read, the own messages up to the index. */
+  /** The partner has received the user's messages up to the index, or with `read` also read them. */
   setMyMsg(uin: number, index: number, read: boolean): void {
     const marks = this.get(uin)?.info.myMsg;
     if (!marks) return;
-    // A mark covers all messages before it, so an earlier one that comes late says nothing.
+    // A mark covers all earlier messages, so a late one with a lower index changes nothing.
     marks.IDMyMsgGot = Math.max(marks.IDMyMsgGot, index);
     if (read) marks.IDMyMsgRead = Math.max(marks.IDMyMsgRead, index);
   }
 
-  /** The record itself, which goes on changing. */
+  /** Returns the live record, not a copy. */
   getMyMsgReadState(uin: number): OwnMarks | undefined {
     return this.get(uin)?.info.myMsg;
   }
@@ -121,12 +121,12 @@ export class OVPrivatesList extends DialogStore<PrivateEntry> {
     return now;
   }
 
-  /** All states were loaded anew. */
+  /** Called when all online states have been reloaded. */
   takeStates(): void {
     for (const { info } of this.held.values()) info.onlineState = this.states.getUserState(info.UIN);
   }
 
-  /** The server numbers the messages anew: what it tells next of each dialog holds. */
+  /** Called when the server has renumbered the messages. Resets all indexes, so that its next records apply. */
   renumber(): void {
     for (const { info, messages } of this.held.values()) {
       messages.forget();
@@ -147,24 +147,24 @@ export class OVPrivatesList extends DialogStore<PrivateEntry> {
     dialog.messages.restart();
     this.messages.forget(dialog.info.UIN);
     this.held.delete(dialog.info.UIN);
-    this.#tellClosed(dialog.info.UIN, dialog.info.IDMsgLast);
+    this.#sendClosed(dialog.info.UIN, dialog.info.IDMsgLast);
   }
 
-  #tellClosed(uin: number, last: number): void {
+  #sendClosed(uin: number, last: number): void {
     this.#closed.set(uin, last);
-    const heard = () => void this.#closed.delete(uin);
-    this.root.SendCMDToServer([CMD.cs_del_private_dialog, ovConst.SessionID, uin, heard]);
+    const onConfirmed = () => void this.#closed.delete(uin);
+    this.root.SendCMDToServer([CMD.cs_del_private_dialog, ovConst.SessionID, uin, onConfirmed]);
   }
 
   /**
-   * Whether a dialog of the server's list is there only because a lost connection has swallowed that the user has closed it:
-   * then the server hears it again. Whoever has written since is back in the list.
+   * Whether the server only lists this dialog because the connection was lost before it learnt that the user had closed
+   * it. Then the request is repeated. A dialog with newer messages is listed again.
    */
   isClosed(uin: number, last: number | undefined): boolean {
     const closed = this.#closed.get(uin);
     this.#closed.delete(uin);
     if (closed === undefined || closed !== last || this.hasPrivate(uin)) return false;
-    this.#tellClosed(uin, closed);
+    this.#sendClosed(uin, closed);
     return true;
   }
 }

@@ -7,7 +7,7 @@ import type { StateMap } from "./records.ts";
 
 const { offline, online, away, dnd } = ovConst.states;
 
-/** Who is online. */
+/** The online state of all users. */
 export class OVStatusesList {
   readonly #root: RootScope;
   readonly #states = new Map<number, number>();
@@ -16,20 +16,20 @@ export class OVStatusesList {
     this.#root = root;
   }
 
-  /** Keeps the state, has every icon of the user show it soon, and gives it as it is kept. */
+  /** Stores the state, schedules an update of the user's icons, and returns the stored state. */
   setUserState(uin: number, state: number): number {
-    // The robot never leaves.
+    // The robot is always online.
     const now = uin === ovConst.VerlaUIN ? online : state;
     this.#states.set(uin, now);
     this.#showIcons();
     return now;
   }
 
-  /** In the morning hundreds come at once, and the server may tell of each of them by itself. */
+  /** Throttled: in the morning hundreds of users come online at once, each with a message of its own. */
   readonly #showIcons = scheduleDraw(() => ovService.setStatusForEverybody((uin) => this.getUserState(uin)));
 
   getUserState(uin: number): number {
-    // What the user chooses here the server tells only others.
+    // The server sends the user's own changes only to others.
     return ovService.IM(uin) ? ovConst.UserInfo.onlineState : (this.#states.get(uin) ?? offline);
   }
 

@@ -1,7 +1,7 @@
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
 import { userFields } from "./privateDialog.ts";
 
-/** A partner's new name or picture shows in his dialog as soon as the user directory has it. */
+/** Updates the name and picture of partners when the user directory changes. */
 export function updatePartnerNames(list: OVPrivatesList): void {
   const { root } = list;
   root.$on("setAllUsersInfo", (_event, [users]) => {
@@ -9,13 +9,13 @@ export function updatePartnerNames(list: OVPrivatesList): void {
       const dialog = list.get(UIN);
       if (!dialog) continue;
       const { info } = dialog;
-      const news = userFields(root.$broadcast("getUserSmallInfo", [info.UIN]));
-      const isNewProfile = news.ChangeID !== undefined && news.ChangeID !== info.ChangeID;
-      const isSeen = news.DisplayName !== info.DisplayName || news.Avatar !== info.Avatar;
-      if (isSeen) list.merge({ ...news, UIN: info.UIN });
-      else if (isNewProfile) info.ChangeID = Number(news.ChangeID);
+      const fields = userFields(root.$broadcast("getUserSmallInfo", [info.UIN]));
+      const isNewProfile = fields.ChangeID !== undefined && fields.ChangeID !== info.ChangeID;
+      const hasVisibleChange = fields.DisplayName !== info.DisplayName || fields.Avatar !== info.Avatar;
+      if (hasVisibleChange) list.merge({ ...fields, UIN: info.UIN });
+      else if (isNewProfile) info.ChangeID = Number(fields.ChangeID);
       if (!isNewProfile) continue;
-      // It is asked for anew.
+      // Clears the cache, so that the profile is requested again.
       dialog.profile = {};
       root.$broadcast("profileChanged", [info.UIN]);
     }

@@ -5,19 +5,19 @@ import type { UserRecord } from "../serverMessages/people.ts";
 import type { PrivateDialog, UserProfile } from "./records.ts";
 import type { Timeline } from "./timeline.ts";
 
-/** A private dialog as its model holds it. */
+/** The model of a private dialog. */
 export interface PrivateEntry {
-  /** What other units get copies of. */
+  /** Other units get copies of this. */
   readonly info: PrivateDialog;
   readonly messages: Timeline;
-  /** It was shown since the list was loaded. */
+  /** Whether it was opened since the list was loaded. */
   isOpen: boolean;
   profile: UserProfile;
 }
 
 export type DialogFields = Partial<PrivateDialog> & Partial<PrivateDialog["myMsg"]> & { State?: number };
 
-/** What a record of the server, of the user directory or of the stored list tells of a dialog. */
+/** Reads the fields of a dialog from a record of the server, the user directory or the profile. */
 export function dialogFields(source: PlainRecord): DialogFields {
   const { dtUTC: _, HelloMsg: __, ...fields } = readDialog(source);
   const marks = source.myMsg as PlainRecord | undefined;
@@ -25,8 +25,7 @@ export function dialogFields(source: PlainRecord): DialogFields {
 }
 
 /**
- * Brings new fields into a dialog. Indexes never go back: a message, or a mark, may have overtaken the record that was made
- * before it.
+ * Updates a dialog. Indexes never decrease, because a newer message or read mark may have arrived before this record.
  */
 export function mergeDialog(info: PrivateDialog, fields: DialogFields): void {
   const { IDMyMsgGot = 0, IDMyMsgRead = 0, State: _state, ...rest } = fields;
@@ -62,7 +61,7 @@ export function copyOf(info: PrivateDialog): PrivateDialog {
   return { ...info, myMsg: { ...info.myMsg } };
 }
 
-/** What the user directory knows of somebody; the name that it gives to strangers is none. */
+/** Returns the fields that the user directory has for a person, or none for an unknown one. */
 export function userFields(user: UserRecord | null | undefined): DialogFields {
   return user?.ChangeID === undefined ? {} : dialogFields({ ...user });
 }

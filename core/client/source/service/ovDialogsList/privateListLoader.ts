@@ -11,7 +11,7 @@ import { type DialogFields, dialogFields, userFields } from "./privateDialog.ts"
 import type { PrivateDialog } from "./records.ts";
 import { StoredDialogs } from "./storedDialogs.ts";
 
-/** The dialogs in the order in which they came about. */
+/** The dialogs in the order of their creation. */
 interface DialogList {
   version: number;
   entries: PlainRecord[];
@@ -19,15 +19,18 @@ interface DialogList {
 }
 
 interface PrivateListLoader {
-  /** The version of the server's list. */
+  /** Sets the version of the server's list. */
   setDialogIdx(index: number): void;
-  /** True when the list is there, or could not be had; false when the session ended meanwhile. */
+  /** Returns true when the list is loaded or has timed out, and false if the session has ended. */
   load(): Promise<boolean>;
-  /** Stores the changed dialog soon, as of this version of the server's list, or of the held one. */
+  /** Schedules a write of the changed dialog. `index` is the version of the server's list that came with the change. */
   save(uin: number, index?: number): void;
 }
 
-/** Loads the private dialogs at every login: from the profile while the server's list is still the same. */
+/**
+ * Loads the private dialogs at every login: from the profile if the server's list hasn't changed, otherwise from the
+ * server.
+ */
 export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
   const { root } = list;
   const stored = new StoredDialogs(list);
@@ -40,19 +43,19 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
 
   async function load(): Promise<boolean> {
     const session = ovConst.SessionID;
-    // Whoever comes back may have missed something, and only the server's list says what.
+    // After a reconnect only the server's list shows what was missed.
     const isRestored = list.all().length > 0;
-    const take = async (): Promise<boolean> => {
+    const loadList = async (): Promise<boolean> => {
       const dialogs = (!isRestored && (await loadStored())) || (await loadFromServer(session));
-      if (dialogs && ovConst.SessionID === session) takeList(dialogs, isRestored);
+      if (dialogs && ovConst.SessionID === session) applyList(dialogs, isRestored);
       return dialogs !== undefined;
     };
-    const isTaken = await within(serverTimeoutMs, take());
+    const isLoaded = await within(serverTimeoutMs, loadList());
     if (ovConst.SessionID !== session) return false;
-    if (!isTaken) {
+    if (!isLoaded) {
       console.error("The list of private dialogs did not come yet; dialogs appear as people write");
-      // The server may have refused it, which it doesn't say of which question.
-      void take();
+      // The server may have refused the request, so it is repeated.
+      void loadList();
     }
     return true;
   }
@@ -74,7 +77,7 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
       if (ChangeID === undefined) console.error(`Can't find user on server from dialogs list: ${UIN}`);
     }
     const entries = Data.toReversed().map((entry) =>
-      // Where messages have come since, the time is local.
+      // Converted to local time, as in new messages.
       entry.dt === undefined ? entry : { ...entry, dt: ovService.utcTime(entry) },
     );
     return { version: DlgIdx ?? 0, entries, isStored: false };
@@ -86,12 +89,12 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
     });
   }
 
-  function takeList(dialogs: DialogList, isRestored: boolean): void {
+  function applyList(dialogs: DialogList, isRestored: boolean): void {
     for (const dialog of list.all()) dialog.isOpen = false;
     const isShorter = ({ UIN, IDMsgLast }: DialogFields) => list.get(UIN)?.messages.wasLonger(IDMsgLast);
     if (isRestored && dialogs.entries.some((entry) => isShorter(dialogFields(entry)))) list.renumber();
     let unread = 0;
-    for (const entry of dialogs.entries) unread += takeEntry(entry, isRestored);
+    for (const entry of dialogs.entries) unread += applyEntry(entry, isRestored);
     if (unread) root.$broadcast("showNotifyMessage", [true, `${ovService.Lang(713)}${unread}`, "", false]);
     setVersion(dialogs.version);
     if (!dialogs.isStored)
@@ -102,8 +105,8 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
     root.$broadcast("sortDialogsList");
   }
 
-  /** Answers how many messages of the dialog are unread. */
-  function takeEntry(entry: PlainRecord, isRestored: boolean): number {
+  /** Returns the number of unread messages in the dialog. */
+  function applyEntry(entry: PlainRecord, isRestored: boolean): number {
     const user = userFields(root.$broadcast("getUserSmallInfo", [Number(entry.UIN)]));
     const { UIN, onlineState: _state, State: _server, ...fields } = { ...dialogFields(entry), ...user };
     if (UIN === undefined || list.isClosed(UIN, fields.IDMsgLast)) return 0;
@@ -112,17 +115,19 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
     const dialog = list.get(UIN);
     if (!dialog) return 0;
     const { IDMsgLast, IDMsgRead } = dialog.info;
-    // Read at another computer meanwhile.
+    // The messages were read on another computer in the meantime.
     if (isRestored && IDMsgRead > wasRead && IDMsgRead >= IDMsgLast) tellHost(CMD.ce_hide_notify, `UIN-${UIN}`);
-    confirm(dialog.info, fields);
+    acknowledge(dialog.info, fields);
     if (isNew) list.messages.release(UIN);
     else if (isRestored) dialog.messages.catchUp(dialog.info.IDMsgLast);
     if (isRestored && list.isCurrent(UIN)) root.$broadcast("updateMessagesState", [UIN]);
     return Math.max(IDMsgLast - IDMsgRead, 0);
   }
 
-  /** What the list counts is received. What was read before may have been told to a connection that was already lost. */
-  function confirm(info: PrivateDialog, { IDMsgGot = 0, IDMsgRead = 0 }: DialogFields): void {
+  /**
+   * Acknowledges the listed messages as received, and repeats a read mark that may have been lost with the connection.
+   */
+  function acknowledge(info: PrivateDialog, { IDMsgGot = 0, IDMsgRead = 0 }: DialogFields): void {
     const { UIN, IDMsgLast } = info;
     info.IDMsgGot = IDMsgLast;
     if (IDMsgGot < IDMsgLast) root.SendCMDToServer([CMD.cs_private_msg_got, ovConst.SessionID, UIN, IDMsgLast]);
@@ -136,7 +141,8 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
     },
     load,
     save(uin, index = version) {
-      // Of a later version than the next one, only the server knows the rest: other clients of the user change the list, too.
+      // If the server's list is more than one version ahead, other clients have changed it as well. With the old
+      // version, the next login loads it from the server.
       setVersion((index > version + 1 ? version : index) || version + 1);
       stored.change(uin, version);
     },

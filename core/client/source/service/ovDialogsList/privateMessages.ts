@@ -18,71 +18,70 @@ type DialogChanged = (uin: number, listIndex?: number) => void;
 type PrivateHistory = ServerMessages[typeof CMD.sc_sync_private_history];
 
 export interface PrivateMessages {
-  /** A message arrived. */
-  take(message: ChatMessageRecord): void;
-  /** There is a dialog now: messages that waited for it are taken. */
+  onMessage(message: ChatMessageRecord): void;
+  /** Called when the dialog has been created. Adds the messages that were waiting for it. */
   release(uin: number): void;
-  /** A page of history arrived. */
-  takePage(history: PrivateHistory): void;
-  door(uin: number): TimelineCallbacks;
-  /** The dialog is closed. */
+  onHistory(history: PrivateHistory): void;
+  timelineCallbacks(uin: number): TimelineCallbacks;
+  /** Called when the dialog is closed. */
   forget(uin: number): void;
   getHistoryMsg(uin: number, index: number): ChatMessageRecord | null;
   keepFound(uin: number, message: ChatMessageRecord): void;
-  /** Whom to tell in which dialog a message came: with the version of the server's list, when the message brought it. */
-  onChange(changed: DialogChanged): void;
+  /** Sets the listener for new messages. It also gets the version of the server's list if the message carried one. */
+  onChange(listener: DialogChanged): void;
 }
 
-/** A message that was sent comes back sooner. */
-const longestWay = 20_000;
+/** How long a message of the user's own may still arrive after its dialog was closed. */
+const lateMessageMs = 20_000;
 
-/** The messages of private dialogs: what arrives, and what the server's history brings. */
+/** Handles the incoming messages and the history of private dialogs. */
 export function privateMessages(list: OVPrivatesList, route: RouteMessage): PrivateMessages {
   const { root } = list;
-  const seen = new MessageCache();
-  /** Messages of people without a dialog, while the user directory looks them up. */
-  const newcomers = new Map<number, ChatMessageRecord[]>();
-  /** Until when the messages of a dialog that the user has closed may still be under way. */
-  const closed = new Map<number, number>();
-  let changed: DialogChanged = () => {};
+  const cache = new MessageCache();
+  /** Messages from people without a dialog, while the user directory looks them up. */
+  const waitingMessages = new Map<number, ChatMessageRecord[]>();
+  /** Until when messages to a closed dialog may still arrive. */
+  const closedUntil = new Map<number, number>();
+  let notifyChange: DialogChanged = () => {};
 
-  function take(received: ChatMessageRecord): void {
-    const message = addressed(received);
+  function onMessage(received: ChatMessageRecord): void {
+    const message = withParticipants(received);
     if (!message) return;
     const partner = partnerOf(message);
     const dialog = list.get(partner);
     if (dialog) {
       dialog.messages.receive(message);
-    } else if (ovService.IM(message.UINFrom) && performance.now() < (closed.get(partner) ?? 0)) {
-      // Written just before the dialog was closed: it shows when the dialog is opened again.
-      remember(partner, message);
-    } else if (newcomers.has(partner)) {
-      newcomers.get(partner)?.push(message);
+    } else if (ovService.IM(message.UINFrom) && performance.now() < (closedUntil.get(partner) ?? 0)) {
+      // Sent just before the dialog was closed. It is only cached, so that it does not reopen the dialog.
+      cacheMessage(partner, message);
+    } else if (waitingMessages.has(partner)) {
+      waitingMessages.get(partner)?.push(message);
     } else {
-      meet(partner, message);
+      startDialog(partner, message);
     }
   }
 
-  function remember(partner: number, message: ChatMessageRecord): void {
-    seen.keep(partner, { UIN: message.UINFrom, ...message });
+  function cacheMessage(partner: number, message: ChatMessageRecord): void {
+    cache.keep(partner, { UIN: message.UINFrom, ...message });
   }
 
-  /** The next message of a dialog. */
-  function receive(dialog: PrivateEntry, message: ChatMessageRecord): void {
+  /** Called for each new message, in order. */
+  function addNew(dialog: PrivateEntry, message: ChatMessageRecord): void {
     const { info } = dialog;
     const isOwn = ovService.IM(message.UINFrom);
     const state = isOwn ? message.StateTo : message.StateFrom;
     const preview = { ...previewFields(message), ...(state === undefined ? {} : { onlineState: state }) };
-    remember(info.UIN, message);
-    // The list that was loaded may have counted it.
+    cacheMessage(info.UIN, message);
+    // The loaded list may already include this message.
     const isCounted = message.Idx <= info.IDMsgLast;
     root.$broadcast("updateCounter", [{ ...message, ...preview, Nick: info.DisplayName }, isCounted]);
     Object.assign(info, preview);
     deliver(dialog, message);
-    changed(info.UIN);
-    // Whoever has taken the call knows of it.
-    const wasTaken = message.MsgType === CMD.msgType.MEDIA_CALL && Number(readMediaCall(message.Msg)?.Duration) >= 0;
-    if (wasTaken && info.IDMsgRead === message.Idx - 1) list.readToEnd(info.UIN);
+    notifyChange(info.UIN);
+    // The user has answered this call, so its record counts as read.
+    const isAnsweredCall =
+      message.MsgType === CMD.msgType.MEDIA_CALL && Number(readMediaCall(message.Msg)?.Duration) >= 0;
+    if (isAnsweredCall && info.IDMsgRead === message.Idx - 1) list.readToEnd(info.UIN);
   }
 
   function deliver(dialog: PrivateEntry, message: ChatMessageRecord): void {
@@ -93,56 +92,56 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
   }
 
   /**
-   * Somebody writes for the first time, or the user writes to him at another computer. More may follow before it is known
-   * who he is.
+   * Called for the first message of a new dialog, which the user may also have written on another computer. More may
+   * arrive before the partner's name is known.
    */
-  function meet(partner: number, first: ChatMessageRecord): void {
-    newcomers.set(partner, [first]);
-    const welcome = (user?: UserRecord) => {
-      const message = list.hasPrivate(partner) ? undefined : newcomers.get(partner)?.shift();
-      if (message) begin(partner, message, user);
+  function startDialog(partner: number, first: ChatMessageRecord): void {
+    waitingMessages.set(partner, [first]);
+    const onUser = (user?: UserRecord) => {
+      const message = list.hasPrivate(partner) ? undefined : waitingMessages.get(partner)?.shift();
+      if (message) createDialog(partner, message, user);
     };
-    root.$broadcast("getInfoByUserUINs", [partner, ([user]) => welcome(user)]);
+    root.$broadcast("getInfoByUserUINs", [partner, ([user]) => onUser(user)]);
   }
 
-  function begin(partner: number, message: ChatMessageRecord, user?: UserRecord): void {
+  function createDialog(partner: number, message: ChatMessageRecord, user?: UserRecord): void {
     const { Idx } = message;
     const preview = previewFields(message);
     const isOwn = ovService.IM(message.UINFrom);
-    // His first message is still to be told as received.
-    const marked = isOwn ? Idx : Idx - 1;
+    // The partner's first message still has to be acknowledged.
+    const acknowledged = isOwn ? Idx : Idx - 1;
     list.merge({
       ...dialogFields(isOwn ? { State: message.StateTo } : { Nick: message.Nick, State: message.StateFrom }),
       ...userFields(user),
       ...preview,
       UIN: partner,
       IDMsgLast: Idx,
-      IDMsgGot: marked,
-      IDMsgRead: marked,
+      IDMsgGot: acknowledged,
+      IDMsgRead: acknowledged,
     });
     const dialog = list.get(partner) as PrivateEntry;
-    remember(partner, message);
-    // The new entry has counted the message already.
+    cacheMessage(partner, message);
+    // The new entry already counts the message.
     root.$broadcast("updateCounter", [{ ...message, ...preview, Nick: dialog.info.DisplayName }, true]);
     deliver(dialog, message);
-    changed(partner, message.DlgIdx);
+    notifyChange(partner, message.DlgIdx);
     release(partner);
   }
 
   function release(partner: number): void {
-    const waiting = newcomers.get(partner) ?? [];
-    newcomers.delete(partner);
+    const waiting = waitingMessages.get(partner) ?? [];
+    waitingMessages.delete(partner);
     for (const message of waiting) list.get(partner)?.messages.receive(message);
   }
 
-  function takePage({ UINWith, Data }: PrivateHistory): void {
+  function onHistory({ UINWith, Data }: PrivateHistory): void {
     const dialog = list.get(UINWith);
     if (dialog) dialog.messages.take(Data ?? []);
     else root.$broadcast("syncHistoryDone", [`UIN-${UINWith}`]);
   }
 
-  /** A message of a page, as if it had been sent to this client. */
-  function place(dialog: PrivateEntry, message: ChatMessageRecord, missed: boolean, keepScroll: boolean): void {
+  /** Adds a message of the history. */
+  function addHistory(dialog: PrivateEntry, message: ChatMessageRecord, missed: boolean, keepScroll: boolean): void {
     const { UserInfo } = ovConst;
     const { info } = dialog;
     const { UIN, ...rest } = message;
@@ -160,35 +159,36 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
       noScrollDown: keepScroll,
       noUpdateCounter: true,
     };
-    // Where the dialog ends with a change of another message, the list shows what it showed: in a dialog that was just
-    // opened again that is nothing, and the newest message of the page fills it.
+    // Edits and reactions don't change the preview in the list. A dialog that was just opened again has no preview, so
+    // it gets the newest message of the page.
     const isNewest = !isOfKind(message.MsgType, "change") && (message.Idx >= info.IDMsgLast || !info.dt);
-    remember(info.UIN, complete);
+    cacheMessage(info.UIN, complete);
     deliver(dialog, complete);
     if (!isNewest) return;
     Object.assign(info, previewFields(complete));
     root.$broadcast("addOrUpdatePrivateDialog", [copyOf(info)]);
   }
 
-  function door(uin: number): TimelineCallbacks {
-    const withDialog = (act: (dialog: PrivateEntry) => void) => {
+  function timelineCallbacks(uin: number): TimelineCallbacks {
+    const withDialog = (run: (dialog: PrivateEntry) => void) => {
       const dialog = list.get(uin);
-      if (dialog) act(dialog);
+      if (dialog) run(dialog);
     };
-    // A failure does not say whose it is.
-    const answer = (history: PrivateHistory) =>
-      history.UINWith === undefined ? list.get(uin)?.messages.take(undefined) : takePage(history);
+    // A refusal doesn't name the dialog.
+    const onResponse = (history: PrivateHistory) =>
+      history.UINWith === undefined ? list.get(uin)?.messages.take(undefined) : onHistory(history);
     return {
       overlaps: true,
       isShown: () => list.isCurrent(uin),
-      askRange: (range) => root.SendCMDToServer([CMD.cs_sync_private_history, ovConst.SessionID, uin, range, answer]),
+      askRange: (range) =>
+        root.SendCMDToServer([CMD.cs_sync_private_history, ovConst.SessionID, uin, range, onResponse]),
       askNewest: (count) =>
-        root.SendCMDToServer([CMD.cs_sync_private_history_last, ovConst.SessionID, uin, count, answer]),
-      receive: (message) => withDialog((dialog) => receive(dialog, message)),
-      place: (message, missed, keepScroll) => withDialog((dialog) => place(dialog, message, missed, keepScroll)),
+        root.SendCMDToServer([CMD.cs_sync_private_history_last, ovConst.SessionID, uin, count, onResponse]),
+      receive: (message) => withDialog((dialog) => addNew(dialog, message)),
+      place: (message, missed, keepScroll) => withDialog((dialog) => addHistory(dialog, message, missed, keepScroll)),
       hide: (index) => list.addMessage(uin, index, false),
       remove(indexes, all) {
-        seen.release(uin, indexes);
+        cache.release(uin, indexes);
         root.$broadcast("clearPrivateMessages", [uin, indexes, all]);
       },
       answered: (hasCome) => root.$broadcast("syncHistoryDone", [`UIN-${uin}`, hasCome]),
@@ -196,18 +196,18 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
   }
 
   return {
-    take,
+    onMessage,
     release,
-    takePage,
-    door,
+    onHistory,
+    timelineCallbacks,
     forget(uin) {
-      seen.release(uin);
-      closed.set(uin, performance.now() + longestWay);
+      cache.release(uin);
+      closedUntil.set(uin, performance.now() + lateMessageMs);
     },
-    getHistoryMsg: (uin, index) => seen.get(uin, index),
-    keepFound: (uin, message) => seen.keepFound(uin, message),
+    getHistoryMsg: (uin, index) => cache.get(uin, index),
+    keepFound: (uin, message) => cache.keepFound(uin, message),
     onChange(listener) {
-      changed = listener;
+      notifyChange = listener;
     },
   };
 }
@@ -217,10 +217,10 @@ function previewFields(message: ChatMessageRecord): PrivatePreview {
   return { MsgType, MsgCut: previewOf(message), Speaker: UINFrom ?? 0, dt };
 }
 
-/** The author of older records stands in `UIN`. Both times become local. */
-function addressed({ UIN, ...message }: ChatMessageRecord): ChatMessageRecord | undefined {
+/** Fills in the author and the recipient. Older records have the author in `UIN`. */
+function withParticipants({ UIN, ...message }: ChatMessageRecord): ChatMessageRecord | undefined {
   const { UINFrom = UIN, dt } = message;
-  // What others write to the user may not name him.
+  // Messages to the user may leave out the recipient.
   const UINTo = message.UINTo ?? (ovService.IM(UINFrom) ? undefined : ovConst.UserInfo.UIN);
   if (UINFrom !== undefined && UINTo !== undefined) return { ...message, UINFrom, UINTo, dtUTC: dt };
   console.warn(`A private message between ${UINFrom} and ${UINTo} is left out`);

@@ -12,46 +12,51 @@ import type { OVPrivatesList } from "./ovPrivatesList.ts";
 import { type DialogFields, dialogFields, type PrivateEntry, userFields } from "./privateDialog.ts";
 import type { OpenedCallback } from "./records.ts";
 
-/** What the server has not granted yet. It answers the requests for a person in their order. */
+/** A request for a private dialog. The server answers those for the same person in order. */
 interface Request {
-  /** The dialog was not closed since. */
+  /** False if the user has closed the dialog in the meantime. */
   isWanted: boolean;
-  /** The dialog comes into view with the grant, in the place of this one, if that is still there. */
+  /**
+   * The dialog that was open at the time of the request. The new one only opens if that hasn't changed. Undefined if it
+   * opened immediately.
+   */
   replaces: string | undefined;
 }
 
 type Grant = ServerMessages[typeof CMD.sc_grant_private_access];
 
 interface PrivateOpening {
-  /** The user wants the dialog: it comes into view at once, and what he types from now on is for it. */
+  /**
+   * Called when the user opens a dialog. It opens immediately, so that what they type next goes to the right person.
+   */
   open(uin: number, opened?: OpenedCallback): void;
-  /** Brings the dialog into the list, not into view. */
+  /** Adds the dialog to the list without opening it. */
   add(uin: number): void;
-  /** The server grants a dialog: one that was asked for, or one that it opens itself. */
+  /** Called when the server grants a dialog, requested or not. */
   grant(grant: Grant): void;
-  /** The user has closed the dialog. */
+  /** Called when the user closes the dialog. */
   close(uin: number): void;
   loadOlder(uin: number): void;
-  /** The server refuses something, maybe a dialog that the user waits for: he can ask for it again. */
+  /** Called when the server refuses something, which may be a pending dialog. The user can then request it again. */
   forgetOrders(): void;
-  /** A session begins, and no answer of the one before comes any more. */
+  /** Called when a session begins. Requests of the previous one won't be answered. */
   restart(): void;
-  /** The connection is back: the open dialog is read on, and gets the page that it may still be waiting for. */
+  /** Called after a reconnect. Marks the open dialog as read, and repeats its pending requests. */
   resume(): void;
 }
 
-/** The way of a private dialog into the chat window. */
+/** Requests private dialogs from the server, and opens them in the chat window. */
 export function privateOpening(list: OVPrivatesList): PrivateOpening {
   const { root } = list;
   const callbacks = new Map<number, OpenedCallback[]>();
-  const asked = new Map<number, Request[]>();
-  /** Whom the server was asked for in the session before, without an answer. */
-  let lost: ReadonlySet<number> = new Set();
+  const pending = new Map<number, Request[]>();
+  /** People whose dialog was requested in the previous session, without a response. */
+  let unanswered: ReadonlySet<number> = new Set();
 
-  function ask(uin: number, replaces?: string): void {
-    const requests = asked.get(uin) ?? [];
+  function requestDialog(uin: number, replaces?: string): void {
+    const requests = pending.get(uin) ?? [];
     if (requests.at(-1)?.isWanted) return;
-    asked.set(uin, [...requests, { isWanted: true, replaces }]);
+    pending.set(uin, [...requests, { isWanted: true, replaces }]);
     root.SendCMDToServer([CMD.cs_private_request, ovConst.SessionID, uin, ovConst.Lang]);
   }
 
@@ -61,10 +66,10 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
       const others = waitingFor(uin).filter(({ replaceTag }) => !replaceTag || replaceTag !== opened.replaceTag);
       callbacks.set(uin, [...others, opened]);
     }
-    // Only who may open dialogs gets ahead of the server.
-    const isAhead = list.hasPrivate(uin) || ovService.checkRights(CMD.RS.QPrivateOpen);
-    if (!list.get(uin)?.isOpen) ask(uin, isAhead ? undefined : root.GetChatTypeID());
-    if (isAhead) show(list.get(uin) ?? take({ UIN: uin }));
+    // Without the right to open dialogs, the user has to wait for the server.
+    const opensImmediately = list.hasPrivate(uin) || ovService.checkRights(CMD.RS.QPrivateOpen);
+    if (!list.get(uin)?.isOpen) requestDialog(uin, opensImmediately ? undefined : root.GetChatTypeID());
+    if (opensImmediately) show(list.get(uin) ?? addOrUpdate({ UIN: uin }));
     else awaitResult();
   }
 
@@ -72,8 +77,8 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     return (callbacks.get(uin) ?? []).filter(({ expiresAt = Number.POSITIVE_INFINITY }) => expiresAt > Date.now());
   }
 
-  /** Brings what is known of a dialog into the list. */
-  function take(fields: DialogFields & { UIN: number }): PrivateEntry {
+  /** Adds the dialog to the list, or updates it. */
+  function addOrUpdate(fields: DialogFields & { UIN: number }): PrivateEntry {
     const { UIN } = fields;
     const isNew = list.merge({ ...fields, ...userFields(root.$broadcast("getUserSmallInfo", [UIN])), UIN });
     const dialog = list.get(UIN) as PrivateEntry;
@@ -87,11 +92,11 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
   function grant(source: Grant): void {
     const { UIN, HelloMsg } = source;
     if (UIN === undefined || ovService.IM(UIN)) return;
-    const request = asked.get(UIN)?.shift();
+    const request = pending.get(UIN)?.shift();
     if (request && !request.isWanted) return;
     const wasOpen = !request && list.get(UIN)?.isOpen;
-    const dialog = take({ ...dialogFields(source), UIN });
-    if (!dialog.info.DisplayName) findName(dialog);
+    const dialog = addOrUpdate({ ...dialogFields(source), UIN });
+    if (!dialog.info.DisplayName) loadName(dialog);
     const inFront = root.GetChatTypeID();
     if (list.isCurrent(UIN)) isReadingNewest(root, inFront) && list.readToEnd(UIN);
     else if (!request)
@@ -100,22 +105,22 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     if (HelloMsg && !wasOpen) root.$broadcast("addCustomMSG", [{ UIN, Text: HelloMsg }]);
   }
 
-  function findName(dialog: PrivateEntry): void {
+  function loadName(dialog: PrivateEntry): void {
     const { UIN } = dialog.info;
-    const named = ([user]: UserRecord[]) => {
+    const onUser = ([user]: UserRecord[]) => {
       if (user?.DisplayName && list.get(UIN) === dialog) list.merge({ ...userFields(user), UIN });
     };
-    root.$broadcast("getInfoByUserUINs", [UIN, named, ovConst.UserInfo.hasInvite]);
+    root.$broadcast("getInfoByUserUINs", [UIN, onUser, ovConst.UserInfo.hasInvite]);
   }
 
   function show(dialog: PrivateEntry): void {
     const { info } = dialog;
     const { UIN } = info;
-    // Once it is in view it counts as read.
+    // Read before the dialog is opened, which marks it as read.
     const unread = info.IDMsgLast - info.IDMsgRead;
     dialog.isOpen = true;
     if (!list.isCurrent(UIN)) {
-      askMarks(dialog);
+      requestMarks(dialog);
       tellHost(CMD.ce_hide_notify);
     }
     root.SetPrivate(UIN);
@@ -134,7 +139,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     next?.();
   }
 
-  function askMarks({ info }: PrivateEntry): void {
+  function requestMarks({ info }: PrivateEntry): void {
     root.SendCMDToServer([
       CMD.cs_private_get_dialog_msg_states,
       ovConst.SessionID,
@@ -149,28 +154,28 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
 
   return {
     open,
-    add: (uin) => ask(uin),
+    add: (uin) => requestDialog(uin),
     grant,
     close(uin) {
-      for (const request of asked.get(uin) ?? []) request.isWanted = false;
+      for (const request of pending.get(uin) ?? []) request.isWanted = false;
     },
     forgetOrders() {
-      // Those that are open already keep their place in the order of the grants.
-      for (const [uin, requests] of asked) {
-        asked.set(
+      // Requests for dialogs that are already open stay, so that later responses are matched correctly.
+      for (const [uin, requests] of pending) {
+        pending.set(
           uin,
           requests.filter(({ replaces }) => replaces === undefined),
         );
       }
     },
     restart() {
-      lost = new Set([...asked].flatMap(([uin, requests]) => (requests.length ? uin : [])));
-      asked.clear();
+      unanswered = new Set([...pending].flatMap(([uin, requests]) => (requests.length ? uin : [])));
+      pending.clear();
     },
     resume() {
       const current = list.all().find(({ info }) => list.isCurrent(info.UIN));
       if (!current) return;
-      if (lost.has(current.info.UIN)) ask(current.info.UIN);
+      if (unanswered.has(current.info.UIN)) requestDialog(current.info.UIN);
       if (isReadingNewest(root, root.GetChatTypeID())) list.readToEnd(current.info.UIN);
       current.messages.show(isHistoryEnabled("UIN"));
     },

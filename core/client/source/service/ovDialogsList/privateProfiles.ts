@@ -10,50 +10,50 @@ import type { UserProfile } from "./records.ts";
 interface PrivateProfiles {
   get(uin: number, changeId: number | undefined, take: (profile: UserProfile) => void): void;
   invalidate(): void;
-  /** Nobody has looked at the dialog for long: its partner's picture comes again with it. */
+  /** Frees the profile of a dialog that hasn't been open for long. */
   forget(uin: number): void;
   askActiveWindow(uin: number): void;
 }
 
-/** The host's cache of profiles may fail, and who has no picture still has a profile. */
-const patience = 5000;
+/** The timeout for the host's cache and for the picture. The profile is shown without them. */
+const timeoutMs = 5000;
 const neededFields = ["DISPLAYNAME", "SEX", "UIN"];
 
-/** What the partners of private dialogs tell about themselves. */
+/** Loads and caches the profiles of partners. */
 export function privateProfiles(list: OVPrivatesList): PrivateProfiles {
   const { root } = list;
-  /** Partners whose stored profile has other fields than are wanted now. */
+  /** Partners whose stored profile lacks newly requested fields. */
   const outdated = new Set<number>();
 
   function get(uin: number, changeId: number | undefined, take: (profile: UserProfile) => void): void {
     const dialog = list.get(uin);
     if (!dialog) return;
     const { UIN, ChangeID } = dialog.info;
-    const isRight = !outdated.has(UIN) && ChangeID === changeId && dialog.profile.DISPLAYNAME !== undefined;
-    if (isRight) take({ ...dialog.profile });
+    const isCurrent = !outdated.has(UIN) && ChangeID === changeId && dialog.profile.DISPLAYNAME !== undefined;
+    if (isCurrent) take({ ...dialog.profile });
     else void load(dialog, changeId || ChangeID, take);
   }
 
   async function load(dialog: PrivateEntry, changeId: number, take: (profile: UserProfile) => void): Promise<void> {
     const { UIN } = dialog.info;
-    const fields = wantedFields();
+    const fields = requestedFields();
     const server = root.UNIT.ctrlServersManager.getServerIdByServID(ovConst.ClientSettings.ServID);
     const key = [server, UIN] as const;
-    const stored = outdated.delete(UIN) ? undefined : await within(patience, askHost(CMD.ce_profile_get, ...key));
+    const stored = outdated.delete(UIN) ? undefined : await within(timeoutMs, askHost(CMD.ce_profile_get, ...key));
     const { _fields, ...profile } = ovService.isObject(stored?.profile) ? stored.profile : {};
-    const isRight = Number(stored?.change_id) !== 0 && Number(stored?.change_id) === changeId && _fields === fields;
-    if (isRight) {
+    const isCurrent = Number(stored?.change_id) !== 0 && Number(stored?.change_id) === changeId && _fields === fields;
+    if (isCurrent) {
       dialog.profile = profile;
     } else {
-      dialog.profile = await askProfile(UIN, fields);
+      dialog.profile = await requestProfile(UIN, fields);
       tellHost(CMD.ce_profile_save, ...key, changeId, { ...dialog.profile, _fields: fields });
     }
-    const photo = await askServer(root, [CMD.cs_get_uin_foto, UIN], { patience });
+    const photo = await askServer(root, [CMD.cs_get_uin_foto, UIN], { patience: timeoutMs });
     if (photo) dialog.profile.Photo = photo;
     take({ ...dialog.profile });
   }
 
-  function askProfile(uin: number, fields: string): Promise<UserProfile> {
+  function requestProfile(uin: number, fields: string): Promise<UserProfile> {
     return new Promise((resolve) => {
       const take = Object.assign((profile: UserProfile) => resolve(profile), { uin });
       root.SendCMDToServer([CMD.cs_get_private_info, ovConst.SessionID, uin, fields, take]);
@@ -81,8 +81,8 @@ export function privateProfiles(list: OVPrivatesList): PrivateProfiles {
   };
 }
 
-/** The profile fields to ask for; the client itself needs some of them. */
-function wantedFields(): string {
+/** Returns the configured profile fields, and those that the client itself needs. */
+function requestedFields(): string {
   const fields = ovConst.ClientSettings.AdditionalPrivateInfoFields.split(",");
   for (const name of neededFields) if (!fields.includes(name)) fields.unshift(name);
   return fields.join(",");

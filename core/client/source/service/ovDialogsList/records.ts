@@ -1,20 +1,20 @@
-/** What the models of the dialogs tell other units. These are copies: whoever changes one changes nothing here. */
+/** Records that the models of the dialogs pass to other units, as copies. */
 import type { MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 
-/** How far the partner has received and read the own messages. */
+/** How far the partner has received and read the user's messages. */
 export interface OwnMarks {
   IDMyMsgGot: number;
   IDMyMsgRead: number;
 }
 
-/** What a list shows of a dialog's newest message. */
+/** The preview of the newest message in the list of dialogs. */
 export interface PrivatePreview {
   MsgType?: MessageType;
   /** The beginning of the text. */
   MsgCut?: string;
-  /** Its author; 0 when unknown. */
+  /** The author, or 0 if unknown. */
   Speaker?: number;
-  /** UTC in what the server lists, local time in what arrived since. */
+  /** UTC in the server's list, local time in new messages. */
   dt?: string;
 }
 
@@ -22,13 +22,13 @@ export interface PrivateDialog extends PrivatePreview {
   UIN: number;
   DisplayName: string;
   Nick?: string;
-  /** Checksum of the picture, 0 without one. */
+  /** The checksum of the picture, or 0 without one. */
   Avatar?: number;
   Sex?: number;
-  /** Version of the partner's profile. */
+  /** The version of the partner's profile. */
   ChangeID: number;
   onlineState: number;
-  /** The newest message; how far this user has received and read the dialog. */
+  /** The newest index, and how far the user has received and read the dialog. */
   IDMsgLast: number;
   IDMsgGot: number;
   IDMsgRead: number;
@@ -47,12 +47,15 @@ export interface Conference extends ConferencePreview {
   ConfTopic: string;
   /** One of `confType`. */
   ConfType: number;
-  /** The media conference inside it: whether there is one, its kind, who started it, and what came with it. */
+  /** The media conference in it: whether there is one, its type, who started it, and additional data. */
   State: number;
   Type?: number | undefined;
   Invoker?: number;
   Data?: unknown;
-  /** The newest message; how far this user has received and read the conference. The first two are -1 without a connection. */
+  /**
+   * The newest index, and how far the user has received and read the conference. The first two are -1 without a
+   * connection.
+   */
   ConvID: number;
   IDMsgGot: number;
   IDMsgRead: number;
@@ -72,30 +75,33 @@ export interface ConferenceMember {
   onlineState?: number;
 }
 
-/** The voice or video conference inside a text conference. */
+/** The audio or video conference in a text conference. */
 export interface MediaStatus {
   UID: number;
-  /** 0 without one. */
+  /** 0 if there is none. */
   State: number;
   /** One of `mediaConf`. */
   Type?: number | undefined;
   Invoker?: number | undefined;
 }
 
-/** The fields of a user's profile by their upper-case names, and the picture as the server sends it. */
+/** The fields of a user's profile, with names in upper case, and the picture as the server sends it. */
 export type UserProfile = Record<string, unknown> & { DISPLAYNAME?: string; Photo?: { CRC32: number; Foto: string } };
 
 export interface IgnoredUser {
   UIN: string;
   DisplayName: string;
-  /** What of him is ignored: names of `ignores`. */
+  /** What is ignored: names of `ignores`. */
   Ignores: string;
 }
 
-/** Online states by user number; who is missing is offline. No copy, since everybody is in it: it goes on changing. */
+/**
+ * Online states by user number. Missing users are offline. A live map, because a copy of thousands of users would be
+ * slow.
+ */
 export type StateMap = ReadonlyMap<number, number>;
 
-/** A partner of earlier dialogs. */
+/** A former partner of a private dialog. */
 export interface HistoryDialog {
   UIN: number;
   DisplayName: string;
@@ -103,24 +109,24 @@ export interface HistoryDialog {
   dtLastMessage: string;
 }
 
-/** Where a message can be forwarded to. */
+/** The dialogs that a message can be forwarded to. */
 export interface ForwardTargets {
   privates: { UIN: number; Name: string; state: number }[];
   confs: { UID: number; Name: string; Type: number }[];
 }
 
-/** The window in which a partner works just now. */
+/** The window that the partner is working in. */
 export interface ActiveWindow {
   UINFrom: number;
   AppName: string;
   Caption: string;
 }
 
-/** What is to happen once a private dialog is open. */
+/** Called once a private dialog has been opened. */
 export interface OpenedCallback {
   (): void;
-  /** Of several callbacks with the same tag only the last counts. */
+  /** Replaces an earlier callback with the same tag. */
   replaceTag?: string;
-  /** Milliseconds since 1970, after which nobody wants it any more. */
+  /** When the callback expires, in milliseconds since 1970. */
   expiresAt?: number;
 }

@@ -6,429 +6,433 @@ import { ovConst } from "../ovConst.ts";
 
 const { msgMods, msgType } = CMD;
 
-/** Stands for the lowest index of a dialog that holds none. */
+/** The lowest index of an empty dialog. */
 export const noIndex = 999_999_999;
 
-/** Whoever missed more than this reads on from the newest page. */
-const mostMissed = 200;
-/** So many messages fill the window: its reader sees that there are more above. */
-const fullWindow = 50;
-/** So many numbers a request spans at most where nothing is found. */
-const longestPage = 1600;
-/** The dialog waits for missed messages, so that takes less than other requests may. */
-const shortPatience = 5000;
+/** With more missed messages, the dialog starts again from its newest page. */
+const maxMissedMessages = 200;
+/** The number of messages that certainly fill the window. */
+const fullWindowMessages = 50;
+/** The largest range of a single request. */
+const maxPageRange = 1600;
+/** Shorter than usual, because new messages wait until the missed ones have arrived. */
+const missedTimeoutMs = 5000;
 
-/** What a timeline needs of its dialog. */
+/** What a timeline needs from its dialog. */
 export interface TimelineCallbacks {
-  /** Whether a range of older messages includes the lowest one held. */
+  /** Whether requests for older messages include the lowest loaded one. */
   readonly overlaps: boolean;
   isShown(): boolean;
-  /** Sends the request; its answer comes through `take`. */
+  /** Sends the request. The response arrives through `take`. */
   askRange(range: string): void;
   askNewest(count: number): void;
-  /** Takes a message that arrived in its turn. */
+  /** Adds a new message. Called in order. */
   receive(message: ChatMessageRecord): void;
-  /** Puts a message of an answer at the foot when it was missed, else at the head. */
+  /** Adds a message of the history: at the end if it was missed, otherwise at the top. */
   place(message: ChatMessageRecord, missed: boolean, keepScroll: boolean): void;
-  /** The message shows nothing, but its index is taken. */
+  /** Records an index whose message isn't visible. */
   hide(index: number): void;
-  /** Takes the messages out of the frame. */
+  /** Removes messages from the window. */
   remove(indexes: number[], all: boolean): void;
-  /** An answer has come, and is about to be placed; or none is to be expected. */
+  /** Called before a response is added, or when none is to be expected. */
   answered(hasCome: boolean): void;
 }
 
-/** A page of history that somebody wants to see. */
-interface Wish {
+/** A requested page of history. */
+interface PageRequest {
   kind: "newest" | "older";
   count: number;
   keepScroll: boolean;
 }
 
-interface Request extends Omit<Wish, "kind"> {
-  kind: Wish["kind"] | "missed";
+interface Request extends Omit<PageRequest, "kind"> {
+  kind: PageRequest["kind"] | "missed";
   from: number;
   to: number;
   timer?: ReturnType<typeof setTimeout>;
 }
 
-/** A message with something missing before it. */
-interface Waiting {
+/** A message that waits until the gap before it is filled. */
+interface QueuedMessage {
   message: ChatMessageRecord;
-  /** It came by itself, not with a page. */
+  /** Whether it is a new message, not part of a page. */
   isLive: boolean;
 }
 
 /**
- * The messages of one dialog that its frame shows: a stretch without a gap, from `first` to `reach`. It grows by what
- * touches it: pages of history in front, new messages behind. What lies beyond a gap waits until the gap has been fetched.
+ * The loaded messages of one dialog, without gaps, from `first` to `last`. Older pages are added in front, new messages
+ * at the end. A message behind a gap waits until the missing ones have been fetched.
  *
- * Answers don't tell their request, come late or not at all. So where a message belongs is read from its index alone, and
- * one request at a time is under way: an empty answer must not be taken for that to another question.
+ * Responses don't name their request, and may be late or missing. So the position of a message depends on its index
+ * alone, and only one request is in flight: an empty response could belong to any.
  */
 export class Timeline {
-  readonly #door: TimelineCallbacks;
-  readonly #held = new Set<number>();
-  /** Those of them that only change others: a reaction, an edit. */
-  readonly #changes = new Set<number>();
+  readonly #callbacks: TimelineCallbacks;
+  readonly #loaded = new Set<number>();
+  /** Loaded messages that only change others, such as reactions and edits. */
+  readonly #loadedChanges = new Set<number>();
   #first = noIndex;
   /** -1 while nothing is known of the dialog. */
-  #reach = -1;
-  /** The newest message that the server has told of. */
-  #newest = 0;
-  /** Up to here the user has put messages away; they come back when he goes back to them. */
-  #putAway = 0;
-  readonly #waiting = new Map<number, Waiting>();
-  /** Between these two the server has told of all that it has: what seems to be missing there was never a message. */
-  #told: [from: number, to: number] = [0, 0];
-  #request: Request | undefined;
-  /** What to ask for next. */
-  #wish: Wish | undefined;
-  /** Requests that were given up. Their answers may still come. */
-  #overdue = 0;
+  #last = -1;
+  /** The newest index that the server has reported. */
+  #newestOnServer = 0;
+  /** The user has cleared the messages up to this index. They return when the user scrolls back to them. */
+  #clearedUpTo = 0;
+  readonly #queued = new Map<number, QueuedMessage>();
+  /** The server has sent all messages of this range, so indexes missing in it don't exist. */
+  #completeRange: [from: number, to: number] = [0, 0];
+  #pending: Request | undefined;
+  /** The next page to request. */
+  #nextPage: PageRequest | undefined;
+  /** The number of requests that have timed out. Their responses may still arrive. */
+  #timedOutRequests = 0;
   #onIdle: (() => void)[] = [];
-  /** The newest page has come. */
+  /** Whether the newest page is loaded. */
   #isLoaded = false;
-  /** Too much was missed: the newest page is due even where no history is wanted. */
-  #isTorn = false;
-  /** How far the dialog had come when the session began. */
-  #before = -1;
+  /** Too many messages were missed. The newest page is loaded even if the user has disabled the history. */
+  #mustReload = false;
+  /** The last index when the session began. */
+  #lastBeforeSession = -1;
 
-  constructor(door: TimelineCallbacks) {
-    this.#door = door;
+  constructor(callbacks: TimelineCallbacks) {
+    this.#callbacks = callbacks;
   }
 
   has(index: number): boolean {
-    return this.#held.has(index);
+    return this.#loaded.has(index);
   }
 
-  /** Whether all that came behind the message `read`, up to the newest one, is in the frame. */
+  /** Whether all messages after `read`, up to `newest`, are loaded. */
   showsSince(read: number, newest: number): boolean {
     if (read >= newest) return true;
-    return this.#reach >= newest && (this.#isLoaded || this.#first <= read + 1);
+    return this.#last >= newest && (this.#isLoaded || this.#first <= read + 1);
   }
 
-  /** The lowest index held, or the point below which older messages begin. */
+  /** The lowest loaded index. In an empty timeline, older messages are those below it. */
   get first(): number {
     return this.#first;
   }
 
-  /** Counts a message as held. */
+  /** Records a message as loaded. */
   add(index: number): void {
-    this.#held.add(index);
+    this.#loaded.add(index);
     this.#first = Math.min(this.#first, index);
-    this.#reach = Math.max(this.#reach, index);
+    this.#last = Math.max(this.#last, index);
   }
 
-  #hold({ Idx, MsgType }: ChatMessageRecord): void {
+  #addMessage({ Idx, MsgType }: ChatMessageRecord): void {
     this.add(Idx);
-    if (isOfKind(MsgType, "change")) this.#changes.add(Idx);
+    if (isOfKind(MsgType, "change")) this.#loadedChanges.add(Idx);
   }
 
-  #drop(index: number): void {
-    this.#held.delete(index);
-    this.#changes.delete(index);
+  #removeIndex(index: number): void {
+    this.#loaded.delete(index);
+    this.#loadedChanges.delete(index);
   }
 
-  /** A message has arrived: it is taken once, and after all before it. */
+  /** Adds a new message once, after all messages before it. */
   receive(message: ChatMessageRecord): void {
-    const isHistory = message.Idx <= this.#putAway || (!this.#isFresh && message.Idx < this.#first);
+    const isHistory = message.Idx <= this.#clearedUpTo || (!this.#isFresh && message.Idx < this.#first);
     if (isHistory || this.has(message.Idx)) return;
-    this.#waiting.set(message.Idx, { message, isLive: true });
-    this.#goOn();
+    this.#queued.set(message.Idx, { message, isLive: true });
+    this.#advance();
   }
 
-  /** The dialog has messages up to the index: those that are missing behind what is held are fetched. */
+  /** Called when the dialog is known to have messages up to this index. Fetches the missing ones. */
   catchUp(newest: number): void {
-    this.#newest = newest;
-    this.#goOn();
+    this.#newestOnServer = newest;
+    this.#advance();
   }
 
-  /** The dialog comes into view: the first time with its newest page, or without history with what is unread. */
+  /**
+   * Called when the dialog is opened. Loads its newest page the first time, or without history only the unread
+   * messages.
+   */
   show(withHistory: boolean, unread = 0): void {
     if (this.#isLoaded) return;
     const page = ovConst.countHistoryMessagesLoad;
-    // From now on it counts as read, however short the page is that the user wants.
-    const unseen = Math.min(unread, Math.max(page, fullWindow));
-    if (withHistory || this.#isTorn) this.loadNewest(Math.max(unseen, page));
+    // The dialog counts as read from now on, so unread messages are loaded even beyond the user's page size.
+    const unseen = Math.min(unread, Math.max(page, fullWindowMessages));
+    if (withHistory || this.#mustReload) this.loadNewest(Math.max(unseen, page));
     else if (unseen > 0) this.loadNewest(unseen);
   }
 
   loadNewest(count: number = ovConst.countHistoryMessagesLoad): void {
-    if (this.#request?.kind !== "newest") this.#wish = { kind: "newest", count, keepScroll: false };
-    this.#goOn();
+    if (this.#pending?.kind !== "newest") this.#nextPage = { kind: "newest", count, keepScroll: false };
+    this.#advance();
   }
 
   loadOlder(keepScroll: boolean): void {
     if (this.#first <= 1) {
-      this.#door.answered(false);
+      this.#callbacks.answered(false);
     } else if (this.#isFresh) {
       this.loadNewest();
-    } else if (!this.#request || this.#request.kind === "missed") {
-      this.#wish ??= { kind: "older", count: ovConst.countHistoryMessagesLoad, keepScroll };
-      this.#goOn();
+    } else if (!this.#pending || this.#pending.kind === "missed") {
+      this.#nextPage ??= { kind: "older", count: ovConst.countHistoryMessagesLoad, keepScroll };
+      this.#advance();
     }
   }
 
-  /** Takes a page of history, asked for or not; nothing when the server could not give one. */
+  /** Adds a page of history, requested or not. Undefined means that the server has refused the request. */
   take(messages: ChatMessageRecord[] | undefined): void {
     const all = (messages ?? []).toSorted((a, b) => a.Idx - b.Idx);
-    const request = this.#settle(all);
+    const request = this.#takeRequestOf(all);
     // A server may send far more than was requested. The rest is loaded when the user scrolls up.
-    const sorted = all.slice(-Math.max(request?.count ?? 0, mostMissed) - 1);
+    const sorted = all.slice(-Math.max(request?.count ?? 0, maxMissedMessages) - 1);
     const first = this.#first;
-    this.#door.answered(messages !== undefined);
+    this.#callbacks.answered(messages !== undefined);
     if (!messages) {
-      if (request?.kind === "missed") this.#startOver();
+      if (request?.kind === "missed") this.#restartFromNewest();
     } else {
       this.#isLoaded ||= request?.kind === "newest";
-      if (request?.kind === "missed" && sorted.length) this.#told = boundsOf(sorted);
-      if (sorted.length) this.#place(sorted, request);
-      // There is nothing where something seemed to be missing, or nothing at all.
-      else if (request?.kind === "missed") this.#reach = Math.max(this.#reach, request.to);
+      if (request?.kind === "missed" && sorted.length) this.#completeRange = boundsOf(sorted);
+      if (sorted.length) this.#addPage(sorted, request);
+      // The missing indexes don't exist on the server, or the dialog has no messages at all.
+      else if (request?.kind === "missed") this.#last = Math.max(this.#last, request.to);
       else if (request?.kind === "newest" && this.#isFresh) {
-        this.#begin(this.#newest);
-        this.#lookFurther(request.count, request.keepScroll);
+        this.#startAfter(this.#newestOnServer);
+        this.#loadBefore(request.count, request.keepScroll);
       }
-      // Nothing is left there on the server, unless this was the late answer to another request.
-      const isEmpty = !this.#overdue && !sorted.some(({ Idx }) => Idx < first);
+      // The requested range has no messages, unless this is the late response to an earlier request.
+      const isEmpty = !this.#timedOutRequests && !sorted.some(({ Idx }) => Idx < first);
       if (request?.kind === "older" && isEmpty && request.to >= first - 1) {
         this.#first = request.from;
-        this.#lookFurther(Math.min(request.count * 2, longestPage), request.keepScroll);
+        this.#loadBefore(Math.min(request.count * 2, maxPageRange), request.keepScroll);
       }
     }
-    this.#goOn();
+    this.#advance();
   }
 
-  /** A page has brought nothing, so its reader gets the one before. */
-  #lookFurther(count: number, keepScroll: boolean): void {
-    if (this.#first > 1) this.#wish ??= { kind: "older", count, keepScroll };
+  /** Continues with the next older page after an empty one. */
+  #loadBefore(count: number, keepScroll: boolean): void {
+    if (this.#first > 1) this.#nextPage ??= { kind: "older", count, keepScroll };
   }
 
-  /** Resolves when no answer is waited for any more. */
+  /** Resolves when no request is pending. */
   async idle(): Promise<void> {
-    if (this.#request) await new Promise<void>((resolve) => this.#onIdle.push(resolve));
+    if (this.#pending) await new Promise<void>((resolve) => this.#onIdle.push(resolve));
   }
 
   /**
-   * Takes all messages but the newest `keep` out of the frame. With `forGood` no later look at the dialog brings them back,
-   * only the user who goes back to them. `newest` is the dialog's newest message.
+   * Removes all but the newest `keep` messages from the window. With `forGood` they only return when the user scrolls
+   * back to them, not when the dialog is opened again. `newest` is the dialog's newest index.
    */
   clear(newest: number, keep = 0, forGood = false): void {
-    if (forGood && this.#isFresh) this.#begin(Math.max(newest, 0));
-    if (!forGood && !this.#held.size) return;
-    const held = [...this.#held].sort((a, b) => b - a);
-    // A message with hundreds of reactions must not be all that is left.
+    if (forGood && this.#isFresh) this.#startAfter(Math.max(newest, 0));
+    if (!forGood && !this.#loaded.size) return;
+    const held = [...this.#loaded].sort((a, b) => b - a);
+    // Reactions and edits don't count towards `keep`: a message may have hundreds.
     this.#first =
       held
-        .filter((index) => !this.#changes.has(index))
+        .filter((index) => !this.#loadedChanges.has(index))
         .slice(0, keep)
-        .at(-1) ?? this.#reach + 1;
-    // Nobody has seen those of a dialog that was never opened: they come with its newest page.
-    if (forGood || this.#isLoaded) this.#putAway = this.#first - 1;
+        .at(-1) ?? this.#last + 1;
+    // Unless the dialog was never opened: then its first page still includes them.
+    if (forGood || this.#isLoaded) this.#clearedUpTo = this.#first - 1;
     const dropped = held.filter((index) => index < this.#first);
-    for (const index of dropped) this.#drop(index);
+    for (const index of dropped) this.#removeIndex(index);
     if (forGood) {
       this.#isLoaded = true;
-      this.#isTorn = false;
+      this.#mustReload = false;
     }
-    this.#door.remove(dropped, forGood);
+    this.#callbacks.remove(dropped, forGood);
   }
 
   /**
-   * The connection was lost, or the dialog ends: requests of before stay without an answer. Where no message was seen yet,
-   * those behind the last one `received` are missing from now on.
+   * Called when the connection is lost or the dialog is closed. Pending requests won't be answered. In a dialog without
+   * loaded messages, those after `received` count as missed.
    */
   restart(received = -1): void {
-    if (this.#isFresh && received >= 0) this.#begin(received);
-    this.#before = this.#reach;
-    this.#overdue = 0;
-    this.#wish = undefined;
-    if (!this.#request) return;
-    this.#close(this.#request);
-    this.#door.answered(false);
-    this.#rest();
+    if (this.#isFresh && received >= 0) this.#startAfter(received);
+    this.#lastBeforeSession = this.#last;
+    this.#timedOutRequests = 0;
+    this.#nextPage = undefined;
+    if (!this.#pending) return;
+    this.#close(this.#pending);
+    this.#callbacks.answered(false);
+    this.#resolveIdle();
   }
 
   /**
-   * Whether the dialog, whose newest message is this one, was longer before the session. Then the server has lost messages,
-   * because it broke down or goes on from a copy, and gives their numbers to others.
+   * Whether the dialog had a higher index before this session. Then the server has lost messages, for example by
+   * restoring a backup, and reuses their indexes.
    */
   wasLonger(newest = noIndex): boolean {
-    return newest < this.#before;
+    return newest < this.#lastBeforeSession;
   }
 
-  /** Gives up all that is held and known: the dialog is like one that was never opened. */
+  /** Frees all messages, as if the dialog had never been opened. */
   forget(): void {
-    this.#waiting.clear();
-    this.#told = [0, 0];
-    this.#newest = 0;
-    this.#putAway = 0;
-    this.#before = -1;
-    this.#empty();
+    this.#queued.clear();
+    this.#completeRange = [0, 0];
+    this.#newestOnServer = 0;
+    this.#clearedUpTo = 0;
+    this.#lastBeforeSession = -1;
+    this.#dropLoaded();
   }
 
-  /** There is nothing yet that a message could follow. */
+  /** Whether nothing is known of the dialog yet. */
   get #isFresh(): boolean {
-    return this.#reach < 0;
+    return this.#last < 0;
   }
 
-  /** What follows the index is new, what is before it history. */
-  #begin(index: number): void {
-    this.#reach = index;
+  /** Messages after the index are new, earlier ones are history. */
+  #startAfter(index: number): void {
+    this.#last = index;
     this.#first = index + 1;
   }
 
-  /** Does what is due: takes the messages whose turn has come, and asks for what is missing, then for what is wanted. */
-  #goOn(): void {
-    const next = this.#takeWaiting();
-    const last = next === undefined ? this.#newest : next - 1;
-    const missing = this.#isFresh ? 0 : last - this.#reach;
-    if (missing > mostMissed) {
-      this.#startOver();
-    } else if (!this.#request) {
-      if (missing > 0) this.#ask({ kind: "missed", count: missing, keepScroll: false }, this.#reach + 1, last);
-      else this.#grant();
-      this.#rest();
+  /** Adds queued messages that are complete, then requests missing ones, then the next page. */
+  #advance(): void {
+    const next = this.#addQueued();
+    const last = next === undefined ? this.#newestOnServer : next - 1;
+    const missing = this.#isFresh ? 0 : last - this.#last;
+    if (missing > maxMissedMessages) {
+      this.#restartFromNewest();
+    } else if (!this.#pending) {
+      if (missing > 0) this.#sendRequest({ kind: "missed", count: missing, keepScroll: false }, this.#last + 1, last);
+      else this.#requestNextPage();
+      this.#resolveIdle();
     }
   }
 
-  /** Takes what follows without a gap; the answer is the first message behind the next one. */
-  #takeWaiting(): number | undefined {
-    for (const index of [...this.#waiting.keys()].sort((a, b) => a - b)) {
-      if (this.#isFresh) this.#reach = index - 1;
-      const isTold = this.#reach >= this.#told[0] && index <= this.#told[1];
-      if (index > this.#reach + 1 && !isTold) return index;
-      const waiting = this.#waiting.get(index);
-      this.#waiting.delete(index);
+  /** Adds queued messages up to the next gap. Returns the index of the first message behind it. */
+  #addQueued(): number | undefined {
+    for (const index of [...this.#queued.keys()].sort((a, b) => a - b)) {
+      if (this.#isFresh) this.#last = index - 1;
+      const isComplete = this.#last >= this.#completeRange[0] && index <= this.#completeRange[1];
+      if (index > this.#last + 1 && !isComplete) return index;
+      const waiting = this.#queued.get(index);
+      this.#queued.delete(index);
       if (!waiting || this.has(index)) continue;
       const { message, isLive } = waiting;
-      if (isLive) this.#door.receive(message);
-      else if (message.Mod === msgMods.DELETED) this.#door.hide(index);
-      else this.#door.place(message, true, false);
-      this.#hold(message);
+      if (isLive) this.#callbacks.receive(message);
+      else if (message.Mod === msgMods.DELETED) this.#callbacks.hide(index);
+      else this.#callbacks.place(message, true, false);
+      this.#addMessage(message);
     }
     return undefined;
   }
 
-  #grant(): void {
-    const wish = this.#wish;
-    this.#wish = undefined;
-    if (wish?.kind === "newest") {
-      this.#ask(wish, 0, noIndex);
-    } else if (wish) {
-      const from = Math.max(this.#first - wish.count, 1);
-      this.#putAway = Math.min(this.#putAway, from - 1);
-      this.#ask(wish, from, this.#door.overlaps ? this.#first : this.#first - 1);
+  #requestNextPage(): void {
+    const page = this.#nextPage;
+    this.#nextPage = undefined;
+    if (page?.kind === "newest") {
+      this.#sendRequest(page, 0, noIndex);
+    } else if (page) {
+      const from = Math.max(this.#first - page.count, 1);
+      this.#clearedUpTo = Math.min(this.#clearedUpTo, from - 1);
+      this.#sendRequest(page, from, this.#callbacks.overlaps ? this.#first : this.#first - 1);
     }
   }
 
-  #ask(what: Omit<Request, "from" | "to">, from: number, to: number): void {
+  #sendRequest(page: Omit<Request, "from" | "to">, from: number, to: number): void {
     const session = ovConst.SessionID;
     if (!session) {
-      // The next one begins with what is missing.
-      this.#door.answered(false);
+      // The next session begins by fetching the missing messages.
+      this.#callbacks.answered(false);
       return;
     }
-    const request: Request = { ...what, from, to };
+    const request: Request = { ...page, from, to };
     request.timer = setTimeout(
       () => {
-        // Without a connection nothing can come.
-        if (ovConst.SessionID === session) this.#giveUp(request);
+        // Without a connection the reconnect repeats the request.
+        if (ovConst.SessionID === session) this.#onTimeout(request);
       },
-      what.kind === "missed" ? shortPatience : serverTimeoutMs,
+      page.kind === "missed" ? missedTimeoutMs : serverTimeoutMs,
     );
-    this.#request = request;
-    if (what.kind === "newest") this.#door.askNewest(what.count);
-    else this.#door.askRange(`${from}-${to}`);
+    this.#pending = request;
+    if (page.kind === "newest") this.#callbacks.askNewest(page.count);
+    else this.#callbacks.askRange(`${from}-${to}`);
   }
 
-  #giveUp(request: Request): void {
+  #onTimeout(request: Request): void {
     this.#close(request);
-    this.#overdue++;
-    const isAwaited = request.kind === "newest" && this.#door.isShown();
-    if (!isAwaited) this.#door.answered(false);
-    if (request.kind === "missed") this.#startOver();
-    else if (this.#door.isShown()) this.show(isAwaited);
-    this.#goOn();
+    this.#timedOutRequests++;
+    const isAwaited = request.kind === "newest" && this.#callbacks.isShown();
+    if (!isAwaited) this.#callbacks.answered(false);
+    if (request.kind === "missed") this.#restartFromNewest();
+    else if (this.#callbacks.isShown()) this.show(isAwaited);
+    this.#advance();
   }
 
-  /** The request that the page answers. */
-  #settle(page: ChatMessageRecord[]): Request | undefined {
-    const request = this.#request;
+  /** Returns the request that the page answers, or undefined for a late response. */
+  #takeRequestOf(page: ChatMessageRecord[]): Request | undefined {
+    const request = this.#pending;
     const [lowest, highest] = boundsOf(page);
-    const fits = request && lowest >= request.from && highest <= request.to;
-    if (request && (page.length ? fits : !this.#overdue)) {
+    const isInRange = request && lowest >= request.from && highest <= request.to;
+    if (request && (page.length ? isInRange : !this.#timedOutRequests)) {
       this.#close(request);
       return request;
     }
-    this.#overdue = Math.max(this.#overdue - 1, 0);
+    this.#timedOutRequests = Math.max(this.#timedOutRequests - 1, 0);
     return undefined;
   }
 
   #close(request: Request): void {
     clearTimeout(request.timer);
-    this.#request = undefined;
+    this.#pending = undefined;
   }
 
-  #rest(): void {
-    if (!this.#request) for (const resolve of this.#onIdle.splice(0)) resolve();
+  #resolveIdle(): void {
+    if (!this.#pending) for (const resolve of this.#onIdle.splice(0)) resolve();
   }
 
-  /** Puts each message where its index belongs. */
-  #place(page: ChatMessageRecord[], request: Request | undefined): void {
+  /** Adds each message of a page at its position. */
+  #addPage(page: ChatMessageRecord[], request: Request | undefined): void {
     const [lowest, highest] = boundsOf(page);
-    if (!this.#isFresh && lowest - this.#reach > mostMissed) this.#empty();
+    if (!this.#isFresh && lowest - this.#last > maxMissedMessages) this.#dropLoaded();
     const first = this.#first;
-    // Where indexes are missing on the server, only the range that was asked for tells that the page touches the rest.
+    // If indexes are missing on the server, only the requested range shows that the page is adjacent to the loaded
+    // messages.
     const end = request?.kind === "older" ? request.to : highest;
     const isInFront = this.#isFresh || end >= first - 1;
     const history: ChatMessageRecord[] = [];
     let hidden = 0;
     for (const message of page) {
       const { Idx, Mod, MsgType } = message;
-      if (this.has(Idx) || Idx <= this.#putAway) continue;
+      if (this.has(Idx) || Idx <= this.#clearedUpTo) continue;
       if (Idx >= first) {
-        if (!this.#waiting.has(Idx)) this.#waiting.set(Idx, { message, isLive: false });
+        if (!this.#queued.has(Idx)) this.#queued.set(Idx, { message, isLive: false });
       } else if (!isInFront) {
-        // An answer that nobody waits for any more.
+        // A late response that isn't adjacent to the loaded messages.
       } else if (Mod === msgMods.DELETED || MsgType === msgType.ADM_DELETE_MESSAGE || MsgType === msgType.REACTION) {
-        // History comes with its changes made.
+        // The messages of the history already include these changes.
         hidden++;
-        this.#door.hide(Idx);
-        this.#hold(message);
+        this.#callbacks.hide(Idx);
+        this.#addMessage(message);
       } else {
         history.push(message);
       }
     }
     for (const message of history.reverse()) {
-      this.#door.place(message, false, request?.keepScroll ?? false);
-      this.#hold(message);
+      this.#callbacks.place(message, false, request?.keepScroll ?? false);
+      this.#addMessage(message);
     }
-    // A page that shows next to nothing leaves the reader where he was.
+    // Few messages of the page are visible, so the next one is loaded at once.
     if (request && this.#first < first && hidden >= request.count / 3) this.loadOlder(request.keepScroll);
   }
 
-  /** Gives up what is held, since what follows it can't be had. */
-  #startOver(): void {
-    this.#empty();
-    if (this.#door.isShown()) this.loadNewest();
-    else this.#goOn();
+  /** Drops the loaded messages, because the gap after them can't be filled. */
+  #restartFromNewest(): void {
+    this.#dropLoaded();
+    if (this.#callbacks.isShown()) this.loadNewest();
+    else this.#advance();
   }
 
-  #empty(): void {
-    const dropped = [...this.#held];
-    this.#held.clear();
-    this.#changes.clear();
+  #dropLoaded(): void {
+    const dropped = [...this.#loaded];
+    this.#loaded.clear();
+    this.#loadedChanges.clear();
     this.#first = noIndex;
-    this.#reach = -1;
+    this.#last = -1;
     this.#isLoaded = false;
-    this.#isTorn = true;
-    if (dropped.length) this.#door.remove(dropped, true);
+    this.#mustReload = true;
+    if (dropped.length) this.#callbacks.remove(dropped, true);
   }
 }
 
-/** The lowest and the highest index of a sorted page. */
+/** Returns the lowest and the highest index of a sorted page. */
 function boundsOf(page: ChatMessageRecord[]): [lowest: number, highest: number] {
   return [page[0]?.Idx ?? 0, page.at(-1)?.Idx ?? 0];
 }
