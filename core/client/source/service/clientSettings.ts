@@ -1,11 +1,11 @@
 /**
- * The client settings with their defaults. The record travels whole between page and host. The host keeps texts: after
- * a load every value that begins with a whole number is that number.
+ * The client settings with their defaults. The page and the host exchange them as one record. The host stores them as
+ * text, and after loading turns every value that begins with an integer into that number.
  */
 
-/** A number that begins its life as a text. */
+/** A number that is a string until the settings have been stored once. */
 type NumberText = number | string;
-/** The settings page stores yes or no. */
+/** The settings page stores booleans. */
 type Switch = number | boolean;
 
 export const clientSettingsDefaults = {
@@ -37,7 +37,7 @@ export const clientSettingsDefaults = {
   DialogDisplayMode: "split",
   SpecialMessagesFontSize: 1, // 0 to 3: 85, 100, 110, 120 per cent
   SpecialToolsPanelType: 1,
-  EmbedSocialSnippets: 1 as Switch, // host: embedded posts of outside services
+  EmbedSocialSnippets: 1 as Switch, // host: embedded posts of external services
   PreviewDropFile: 0 as Switch,
   LoadHistoryToConf: 1 as Switch,
   LoadHistoryToPrivate: 1 as Switch,
@@ -140,7 +140,7 @@ export const clientSettingsDefaults = {
 
   // File sending
   SendFilesInputFilesDir: "", // host: download folder
-  SendFilesBasePort: "10000" as NumberText, // host, as the ports below: direct transfer
+  SendFilesBasePort: "10000" as NumberText, // host: direct file transfers, like the ports below
   SendFilesDataPort: "10001" as NumberText,
   SendFilesBufferSize: "3" as NumberText,
   SendFilesSayYes: 0,
@@ -192,9 +192,9 @@ export const clientSettingsDefaults = {
   BackgroundBlurSinglePerson: 0,
   VideoResolution: "auto",
 
-  /** Host: where the pictures of maps come from, with {z}, {x} and {y}; without an address maps have a plain ground. */
+  /** Host: the URL of the map tiles, with {z}, {x} and {y}. Without it, maps have a plain background. */
   MapTiles: "",
-  /** The page of an outside service that shows where an address is, up to the address itself; empty for none. */
+  /** The URL of an external service that locates an IP address, which is appended. Empty for none. */
   IpLocationPage: "",
 
   // Voice messages
@@ -205,11 +205,11 @@ export const clientSettingsDefaults = {
 };
 
 export type ClientSettings = typeof clientSettingsDefaults & {
-  /** Profile row of the server last logged in to; the next start picks that server. */
+  /** The stored ID of the last server, which the next start selects. */
   ServID?: number | string | null;
 };
 
-/** The settings that the user can switch on and off. */
+/** The settings that are switches. */
 export type SwitchKey = {
   [Key in keyof ClientSettings]-?: boolean extends ClientSettings[Key] ? Key : never;
 }[keyof ClientSettings];

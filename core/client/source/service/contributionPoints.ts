@@ -1,5 +1,6 @@
 /**
- * The places of the window that units add to. Each says what it is about and which groups it has, in their order:
+ * The places in the window to which units can add actions, buttons and strips. Each declares what it is about, and its
+ * groups in their order:
  *
  *   messageActions.add({ id: "forward", group: "answer", icon: "share", label: () => …, run: ({ message }) => … });
  */
@@ -8,56 +9,53 @@ import type { Content } from "../ui/elements.ts";
 import type { OpenDialog } from "./dialogIds.ts";
 import type { DrawnMessage } from "./ovMessageRender/drawnMessages.ts";
 
-/** A message whose menu was opened, and what was pointed at there. */
+/** The message whose menu is open, and what the user has clicked in it. */
 export interface ChosenMessage {
   dialog: OpenDialog;
   message: DrawnMessage;
-  /** The address of a link; never that of a picture or file of the server. */
+  /** The address of a clicked link, except for pictures and files on the server. */
   link: string;
-  /** What is selected in the message. */
+  /** The selected text in the message. */
   selection: string;
   /** The link of a picture, class "chatImage", or of a file, class "openOrDownloadFile". */
   media: HTMLAnchorElement | undefined;
 }
-/** To answer comes first, to forward second, to change third. */
+/** Order in the group "answer": reply (1), forward (2), edit (3). */
 export const messageActions = actionsFor<ChosenMessage>()("media", "copy", "answer", "remove", "plugins");
 
 export interface Person {
   uin: number;
   name: string;
-  /** The menu belongs to the private dialog with him. */
+  /** Whether the menu belongs to the private dialog with this person. */
   inDialog?: boolean;
 }
-/** In every menu of a person: in the lists of dialogs, contacts and members, and at a name in a conversation. */
+/** The menu of a person, in the lists of dialogs, contacts and members, and at names in a conversation. */
 export const personActions = actionsFor<Person>()("person");
 
-/** The menu at the head of the conversation. */
+/** The menu in the header of the conversation. */
 export const dialogActions = actionsFor<OpenDialog>()("conference", "history", "view", "leave", "plugins");
 
-/** Buttons at the head of the conversation, before that menu. */
+/** Buttons in the header of the conversation, before its menu. */
 export const headButtons = actionsFor<OpenDialog>()("call");
 
-/** Buttons on both sides of the text that is being written: smiles (1) and the paper clip (2) on the left. */
+/** Buttons beside the message input. Order on the left: emoji (1), attachments (2). */
 export const inputButtons = actionsFor<OpenDialog>()("left", "right");
 
-/**
- * What can be sent other than a written text, the menu of the paper clip: phrases (1), pictures (2), files (3), folders (4),
- * code (5), voice (6).
- */
+/** The attachment menu. Order: phrases (1), pictures (2), files (3), folders (4), code (5), voice (6). */
 export const attachActions = actionsFor<OpenDialog>()("attach", "plugins");
 
-/** Buttons at the window's edge, below those of the tools. */
+/** Buttons at the edge of the window, below those of the tools. */
 export const toolbarActions = actionsFor<undefined>()("plugins");
 
-/** In the main menu, below its own entries. */
+/** Entries of the main menu, below the built-in ones. */
 export const menuActions = actionsFor<undefined>()("plugins");
 
-/** A part of the conversation that comes and goes: the progress of files, a call, the field of a search, a map. */
+/** A temporary part of the conversation, such as the progress of files, a call, the search field or a map. */
 export interface Strip extends Contribution<OpenDialog, "above" | "below" | "over"> {
   draw(dialog: OpenDialog): Content;
 }
 /**
- * Above the messages, below them, or over them. Above, from top to bottom: a call (1), a webinar (2), the search (3), files
- * on their way (4), the map (5).
+ * Strips above, below or over the messages. Order above, from the top: call (1), webinar (2), search (3), file
+ * transfers (4), map (5).
  */
 export const strips = new ContributionPoint<OpenDialog, Strip>(["above", "below", "over"]);

@@ -4,13 +4,13 @@ import type { MediaStatus } from "./ovDialogsList/records.ts";
 /** A private dialog or a conference. */
 export type DialogType = "UIN" | "UID";
 
-/** "UIN-12" and "UID-3", also with the "d" that the rows of the dialogs panel have in front. */
+/** Parses "UIN-12" or "UID-3", also with the "d" that the rows of the dialogs panel have in front. */
 export function readDialogId(id: unknown): { type: DialogType; id: number } | undefined {
   const found = typeof id === "string" ? /^d?(UI[ND])-(-?\d+)$/.exec(id) : null;
   return found ? { type: found[1] as DialogType, id: Number(found[2]) } : undefined;
 }
 
-/** What the user calls a dialog ("UIN-12"); empty when it is gone. */
+/** Returns the displayed name of a dialog ("UIN-12"), or an empty string if it is gone. */
 export function dialogName(root: RootScope, dialog: string): string {
   const { type, id } = readDialogId(dialog) ?? {};
   if (type === "UIN") return root.getDisplayName(id ?? 0);
@@ -28,10 +28,10 @@ export interface OpenDialog {
   /** "UIN-12" or "UID-3". */
   id: string;
   isConference: boolean;
-  /** The partner or the conference. */
+  /** The number of the partner or the conference. */
   number: number;
   title: string;
   topic: string;
-  /** The voice or video conference that runs in it. */
+  /** The audio or video conference in it. */
   media?: MediaStatus | undefined;
 }

@@ -1,4 +1,4 @@
-/** Key names and groups of the page's key codes. */
+/** Names and groups of key codes. */
 
 const letters = "abcdefghijklmnopqrstuvwxyz";
 type Letter =
@@ -74,7 +74,7 @@ export const keyCodes = {
   PrintAndEdit: () => [...PrintSymbols, ...EditSymbols],
 };
 
-/** A key as people know it: "Ctrl+Shift+F". Letters, digits and the F keys have a name. */
+/** Returns the displayed name of a key combination, such as "Ctrl+Shift+F". Supports letters, digits and the F keys. */
 export function keyName(keys: { key: number; ctrlKey?: boolean; altKey?: boolean; shiftKey?: boolean }): string {
   const { key, ctrlKey, altKey, shiftKey } = keys;
   const last = key >= keyCodes.f1 && key <= keyCodes.f12 ? `F${key - keyCodes.f1 + 1}` : String.fromCharCode(key);

@@ -1,4 +1,4 @@
-/** The working half of localDb.ts: does what the page asks for, one thing after the other. */
+/** The worker of localDb.ts. Runs the page's requests one at a time. */
 import { type TableName, tables, version } from "./localTables.ts";
 
 export type LocalOperations = typeof operations;
@@ -8,7 +8,7 @@ export type LocalReply = [id: number, result: unknown, failure?: string];
 let db: IDBDatabase | undefined;
 
 const operations = {
-  /** True when the tables were made or changed. */
+  /** Returns whether tables were created or changed. */
   async open(name: string): Promise<boolean> {
     db?.close();
     db = undefined;
@@ -19,7 +19,7 @@ const operations = {
       makeTables(opening.result);
     };
     const opened = await resultOf(opening);
-    // Whoever wants to delete the database need not wait until this page closes.
+    // Lets another page delete or upgrade the database while this one is open.
     opened.onversionchange = () => opened.close();
     db = opened;
     return changed;
@@ -48,15 +48,15 @@ const operations = {
     return blocks.flatMap((block) => block ?? []).filter((row) => wanted.has(keyOf(table, row)));
   },
 
-  /** A row takes the place of the one with its key. All are written, or none. */
+  /** Writes all rows or none. Replaces rows with the same key. */
   async put(table: TableName, rows: object[]): Promise<void> {
     const store = storeOf(table, "readwrite");
     const written = endOf(store.transaction);
     const blocks = Map.groupBy(rows, (row) => keyOf(table, row) % tables[table].blocks);
-    for (const [id, news] of blocks) {
+    for (const [id, newRows] of blocks) {
       const reading: IDBRequest<object[] | undefined> = store.get(id);
       reading.onsuccess = () => {
-        const byKey = new Map([...(reading.result ?? []), ...news].map((row) => [keyOf(table, row), row]));
+        const byKey = new Map([...(reading.result ?? []), ...newRows].map((row) => [keyOf(table, row), row]));
         store.put([...byKey.values()], id);
       };
     }
@@ -74,7 +74,7 @@ function keyOf(table: TableName, row: object): number {
   return Number((row as Record<string, unknown>)[tables[table].key]);
 }
 
-/** Tables that are there keep their rows. */
+/** Creates new tables and deletes obsolete ones. The others keep their rows. */
 function makeTables(db: IDBDatabase): void {
   for (const name of Object.keys(tables)) if (!db.objectStoreNames.contains(name)) db.createObjectStore(name);
   for (const name of db.objectStoreNames) if (!(name in tables)) db.deleteObjectStore(name);
@@ -100,12 +100,12 @@ function endOf(transaction: IDBTransaction): Promise<void> {
   });
 }
 
-let work: Promise<void> = Promise.resolve();
+let lastOperation: Promise<void> = Promise.resolve();
 
 addEventListener("message", ({ data: [id, operation, args] }: MessageEvent<LocalRequest>) => {
   const run = operations[operation] as (...args: unknown[]) => Promise<unknown>;
   const reply = (...answer: LocalReply) => postMessage(answer);
-  work = work
+  lastOperation = lastOperation
     .then(() => run(...args))
     .then(
       (result) => reply(id, result),

@@ -1,10 +1,10 @@
-/** The tables of the page's own database. Whoever changes them raises the version: tables that are new are then made. */
+/** The version of the tables below. Increase it when adding or removing one. */
 export const version = 6;
 
 export interface UserRow {
   UIN: number;
   DisplayName: string;
-  /** Checksum of the picture, 0 without one. */
+  /** The checksum of the picture, or 0 without one. */
   Avatar: number;
   Sex: number;
   /** -1 for a deleted user. */
@@ -12,17 +12,17 @@ export interface UserRow {
   TeamLead: boolean;
 }
 
-/** The members of a conference, as of the checksum that the server gives their list. */
+/** The members of a conference, valid as long as the server reports the same checksum. */
 export interface MembersRow {
   UID: number;
   CRC32: number;
-  /** User numbers joined by ",". */
+  /** User numbers, separated by ",". */
   UINS: string;
 }
 
 export interface AvatarRow {
   UIN: number;
-  /** Checksum of the picture, 0 without one. */
+  /** The checksum of the picture, or 0 without one. */
   CRC32: number;
   /** A JPEG as base64. */
   Data?: string;
@@ -30,7 +30,7 @@ export interface AvatarRow {
   Height?: number;
 }
 
-/** A notice of the client's maker. Users of one computer have their own rows, which differ in their `id`, too. */
+/** A notice from the vendor of the client. Each user of the computer has their own rows, with different `id`s. */
 export interface NoticeRow {
   id: number;
   uin_owner: number;
@@ -38,7 +38,7 @@ export interface NoticeRow {
   MsgType: number;
   /** By language: "EN", "RU", "UA". */
   MsgTitleJSON: Record<string, string>;
-  /** Markup. */
+  /** HTML, by language. */
   MsgBodyJSON: Record<string, string>;
   LockLang: string;
   ForUsers: number;
@@ -57,8 +57,8 @@ export interface LocalTables {
 export type TableName = keyof LocalTables;
 
 /**
- * Reading an entry of the database takes its time whether it holds a user or a thousand, and at a login all users are
- * read. So these lie in a fixed number of blocks; the rows of the other tables have an entry each.
+ * The rows of a table are spread over this many entries. Reading an entry takes the same time for one user as for a
+ * thousand, and a login reads all users, so they are stored in a few blocks. The other tables have one entry per row.
  */
 export const tables: { [T in TableName]: { key: keyof LocalTables[T]; blocks: number } } = {
   Users: { key: "UIN", blocks: 64 },

@@ -6,33 +6,33 @@ import { ovConst } from "./ovConst.ts";
 
 declare module "../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** Another login: the pictures may be those of another server. */
+    /** Called at each login, which may be to another server. */
     loadAllAvatars(): void;
-    /** A spot for the person's picture is drawn: it is filled, and kept up to date, if the person has a picture. */
+    /** An element for the person's picture was drawn. It is filled, and kept up to date. */
     personDrawn(uin: number): void;
-    /** Forgets all pictures; false when the stored ones are still there. */
+    /** Deletes all pictures. `cleared` is false if the stored ones could not be deleted. */
     clearAvatarsCache(done: (cleared: boolean) => void): void;
   }
 }
 
-/** So many pictures come in one answer. */
-const mostPictures = 100;
-/** One picture serves spots of all sizes: so many pixels as the largest has on a screen of high density. */
-const pictureSize = 112;
+/** The server's limit for one response. */
+const maxPicturesPerRequest = 100;
+/** One picture is used for all sizes: the largest one on a high-density screen needs this many pixels. */
+const pictureSizePx = 112;
 
 /**
- * People's pictures. Views only give a picture's spot the class of its person; a style rule for each person brings the
- * picture to all these spots. Only who is drawn is looked up: in the local database, then on the server.
+ * Shows people's pictures. Views only give an element the class of its person; one CSS rule per person fills them all.
+ * Pictures are loaded lazily for the people in view: from the local database, otherwise from the server.
  */
 export function ovAvatars(root: RootScope): void {
   const sheet = new CSSStyleSheet();
   document.adoptedStyleSheets.push(sheet);
-  const shown = new Map<number, { sum: number; rule: CSSStyleRule }>();
+  const shown = new Map<number, { checksum: number; rule: CSSStyleRule }>();
   const drawn = new Set<number>();
-  const wanted = new Set<number>();
+  const requested = new Set<number>();
   let server: unknown;
 
-  const sumOf = (uin: number) => root.$broadcast("getUserAvatarCRC", [uin])?.[0];
+  const checksumOf = (uin: number) => root.$broadcast("getUserAvatarCRC", [uin])?.[0];
 
   function show({ UIN, CRC32, Data = "" }: AvatarRow): void {
     let rule = shown.get(UIN)?.rule;
@@ -43,7 +43,7 @@ export function ovAvatars(root: RootScope): void {
     }
     const address = pictureAddress(Data);
     rule.style.backgroundImage = address && `url("${address}")`;
-    shown.set(UIN, { sum: CRC32, rule });
+    shown.set(UIN, { checksum: CRC32, rule });
   }
 
   function hide(uin: number): void {
@@ -58,37 +58,37 @@ export function ovAvatars(root: RootScope): void {
 
   const updateDrawn = () => drawn.forEach(update);
 
-  /** Brings the picture of a drawn person to what the directory knows. */
+  /** Updates the picture of a person in view if the user directory has another checksum. */
   function update(uin: number): void {
     if (!drawn.has(uin)) return;
-    const sum = sumOf(uin);
-    if (sum === 0) hide(uin);
-    else if (sum && sum !== shown.get(uin)?.sum) want(uin);
+    const checksum = checksumOf(uin);
+    if (checksum === 0) hide(uin);
+    else if (checksum && checksum !== shown.get(uin)?.checksum) request(uin);
   }
 
-  function want(uin: number): void {
-    if (!wanted.size) queueMicrotask(() => void findWanted());
-    wanted.add(uin);
+  function request(uin: number): void {
+    if (!requested.size) queueMicrotask(() => void loadRequested());
+    requested.add(uin);
   }
 
-  /** Brings the pictures that aren't shown as they are now. */
-  async function findWanted(): Promise<void> {
-    const isMissing = (uin: number) => !shown.has(uin) || shown.get(uin)?.sum !== sumOf(uin);
-    const missing = [...wanted].filter(isMissing);
-    wanted.clear();
+  /** Loads the requested pictures that are missing or outdated. */
+  async function loadRequested(): Promise<void> {
+    const isMissing = (uin: number) => !shown.has(uin) || shown.get(uin)?.checksum !== checksumOf(uin);
+    const missing = [...requested].filter(isMissing);
+    requested.clear();
     if (!missing.length) return;
     const { SessionID } = ovConst;
     const rows = (await root.dbConnect?.find("Avatars", missing).catch(logFailure)) ?? [];
     if (SessionID !== ovConst.SessionID) return;
-    for (const row of rows) if (row.CRC32 === sumOf(row.UIN)) show(row);
+    for (const row of rows) if (row.CRC32 === checksumOf(row.UIN)) show(row);
     const unknown = missing.filter(isMissing);
-    for (let from = 0; from < unknown.length; from += mostPictures) {
-      const uins = unknown.slice(from, from + mostPictures).join();
-      root.SendCMDToServer([CMD.cs_get_user_avatars, SessionID, uins, pictureSize, pictureSize, take]);
+    for (let from = 0; from < unknown.length; from += maxPicturesPerRequest) {
+      const uins = unknown.slice(from, from + maxPicturesPerRequest).join();
+      root.SendCMDToServer([CMD.cs_get_user_avatars, SessionID, uins, pictureSizePx, pictureSizePx, onAvatars]);
     }
   }
 
-  function take(avatars: AvatarRow[]): void {
+  function onAvatars(avatars: AvatarRow[]): void {
     const pictures = avatars.filter(({ CRC32 }) => CRC32);
     if (!pictures.length) return;
     for (const picture of pictures) show(picture);
@@ -96,12 +96,12 @@ export function ovAvatars(root: RootScope): void {
   }
 
   root.$on("loadAllAvatars", () => {
-    // Another server gives the same numbers to other people.
+    // Another server uses the same numbers for other people.
     if (server !== ovConst.UserInfo.ServID) forget();
     server = ovConst.UserInfo.ServID;
     updateDrawn();
   });
-  // The directory, created before, has taken the news by now.
+  // The user directory handles this event first, so it is up to date here.
   root.$on("setAllUsersInfo", (_event, [users]) => {
     for (const { UIN } of users) update(UIN);
   });

@@ -1,4 +1,4 @@
-/** What lies behind the messages: a pattern that comes with the client, or a picture of the user's own. */
+/** The background of the conversation: a built-in pattern or the user's own picture. */
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 import { userKey } from "../../modules/ovtools/other/ovStorage.ts";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
@@ -11,14 +11,14 @@ export interface ChatBackground {
   mode: "tile" | "center" | "cover";
 }
 
-/** The choices of one user; null is the choice to have none. */
+/** The choices of one user. Null means no background. */
 interface Choices {
   default: ChatBackground | null;
   perChat: Record<string, ChatBackground | null>;
 }
 
 interface Nodes {
-  /** Stays in its place while the messages scroll. */
+  /** Stays in place while the messages scroll. */
   canvas: HTMLElement;
   /** Scrolls with the messages of the open dialog. */
   frame(): HTMLElement | undefined;
@@ -53,7 +53,7 @@ export function ovChatBackground(root: RootScope, { canvas, frame }: Nodes) {
     return own === undefined ? choices.default : own;
   }
 
-  /** Draws a background that is not chosen yet. */
+  /** Draws a background without saving it. */
   function preview(background: ChatBackground | null): void {
     const next = { background: JSON.stringify(background), frame: frame() };
     if (drawn?.background === next.background && drawn.frame === next.frame) return;
@@ -62,17 +62,17 @@ export function ovChatBackground(root: RootScope, { canvas, frame }: Nodes) {
     if (!background) return;
     const { type, src, mode } = background;
     const { repeat, position, size } = modes[mode] ?? modes.tile;
-    const place = `${position} / ${size} ${repeat}`;
+    const placement = `${position} / ${size} ${repeat}`;
     if (type === "preset") {
       const file = `${presetFolder}/${encodeURIComponent(src)}.svg`;
-      next.frame?.style.setProperty("background", `url("${file}") ${place} local`);
+      next.frame?.style.setProperty("background", `url("${file}") ${placement} local`);
     } else if (ownPicture.test(src)) {
       const dim = "linear-gradient(var(--chatbg-dim), var(--chatbg-dim))";
-      canvas.style.setProperty("background", `${dim}, url("${src}") ${place}`);
+      canvas.style.setProperty("background", `${dim}, url("${src}") ${placement}`);
     }
   }
 
-  /** Draws the background of a dialog that has come into view. */
+  /** Draws the background of the dialog that was just opened. */
   async function apply(dialog: string): Promise<void> {
     const user = userKey();
     if (owner !== user) {
@@ -88,7 +88,7 @@ export function ovChatBackground(root: RootScope, { canvas, frame }: Nodes) {
     isFromDefault: (dialog: string) => choices.default !== null && choices.perChat[dialog] === undefined,
     apply,
     preview,
-    /** Keeps a choice for one dialog, or for all, whatever they had before. */
+    /** Saves the background of one dialog, or the same one for all. */
     async commit(dialog: string, background: ChatBackground | null, forAll: boolean): Promise<void> {
       if (forAll) choices = { default: background, perChat: {} };
       else choices.perChat[dialog] = background;

@@ -1,6 +1,6 @@
 /**
- * The page's one global record: constants, and the state of the session that every unit reads. It is plain and mutable;
- * who writes a field stands beside it. A reload of the page starts again from these defaults.
+ * The page's global record: constants, and the mutable state of the session. Comments name the unit that writes a
+ * field. A reload of the page resets everything to these defaults.
  */
 import type { ClientSettings as HostSettings, WebServices } from "../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../modules/cmd/cmd.ts";
@@ -11,7 +11,7 @@ import { session } from "./session.ts";
 
 export type { ClientSettings };
 
-/** Texts of one source by their number. */
+/** The texts of one source, by number. */
 type TextTable = Record<string, string>;
 
 /** The login of the current or the next session. */
@@ -19,15 +19,15 @@ export interface LoginInfo {
   login: string;
   pwd: string;
   servPwd: string;
-  /** Remember me. */
+  /** Whether the login is remembered. */
   rm: boolean;
 }
 
-/** The server that is talked to; all null when none is chosen. */
+/** The selected server. All fields are null if there is none. */
 export interface ServerInfo {
   Host: string | null;
   Port: number | string | null;
-  /** The entry of the server list. */
+  /** The ID in the list of servers. */
   ID: string | null;
   AltHost?: string | null;
   AltPort?: number | string | null;
@@ -35,14 +35,14 @@ export interface ServerInfo {
   Secured?: boolean | number;
 }
 
-/** The own user. The fields without a default come with the server's login record. */
+/** The user of this client. Fields without a default come with the server's login record. */
 export interface UserInfo {
-  /** Minutes within which an own message may be edited. */
+  /** For how many minutes users may edit their own messages. */
   MaxSelfMsgEditTime: number;
-  /** Bytes. */
+  /** In bytes. */
   MaxUploadFileSize: number;
   OptionsPresetCRC32: number;
-  /** Index of the list of private dialogs. */
+  /** The version of the server's list of private dialogs. */
   PvDlgIdx: number;
   ChangeID: number;
   UIN: number;
@@ -52,24 +52,23 @@ export interface UserInfo {
   Avatar: number;
   State: number;
   OptionsPresetID: number;
-  /** Message templates 1 to 9. */
+  /** The message templates 1 to 9. */
   Templates: Record<string, string>;
   onlineState: number;
-  /** Idle minutes before the state becomes away. */
+  /** After how many idle minutes the state becomes "away". */
   AutoAwayTime: number;
   HWID: string;
   Domain: string;
 
-  /** The highest change number of the user directory. */
+  /** The highest change number in the user directory. */
   UsersID?: number;
   CompanyName?: string;
-  /** The version of the server. */
   ServerVer?: string;
   ServerName?: string;
   ServID?: number | string;
   ServerID?: number | string;
   TechID?: number;
-  /** Connection id and session id: parts of every file address. */
+  /** The IDs of the connection and the session, which are part of every file address. */
   CID?: number | string;
   sid?: string;
   HTTPS?: boolean;
@@ -82,49 +81,51 @@ export interface UserInfo {
 }
 
 interface SessionState {
-  /** Language of the interface. Writer: the root controller. */
+  /** The language of the interface. Written by the root controller. */
   Lang: string;
-  /** Client error texts by error number. Writer: the root controller. */
+  /** Error texts by error number. Written by the root controller. */
   ErrorText: TextTable;
-  /** Text tables by source. Writer: the text loader. */
+  /** Texts by source. Written by the text loader. */
   [table: `LMSG_${string}`]: TextTable | undefined;
 
-  /** Empty without a line to the server. */
+  /** Empty without a connection. */
   readonly SessionID: string;
-  /** Commands may be sent: from the end of a login until logout, quit or a lost connection. */
+  /**
+   * Whether commands may be sent: from the end of a login until a logout, the end of the program or a lost connection.
+   */
   readonly LoggedIn: boolean;
   LoginInfo: LoginInfo;
-  /** Element n - 1 is true when right n is granted. Writer: the command hub. */
+  /** Right n is element n - 1. Written by the command hub. */
   MyRightsSet: boolean[];
   PingInterval: number;
-  /** Milliseconds before a reconnect when the settings give no time. */
+  /** The default delay before a reconnect, in milliseconds. */
   reconnectTime: number;
-  /** Server time at login in milliseconds since 1970, and what the local clock is ahead of it. */
+  /** The server's time at login in milliseconds since 1970, and how far the local clock is ahead of it. */
   serverClock: { serverLoginMs: number; offsetMs: number };
   isWindowFocused: boolean;
-  /** Display name of the robot. Writer: the command hub. */
+  /** The displayed name of the robot. Written by the command hub. */
   VerlaName: string;
-  /** The last state that the host reported. */
+  /** The last state reported by the host. */
   mainWindowSate: { visible: boolean; minimize: boolean; focus: boolean };
-  /** Messages asked for in one request of history. */
+  /** The page size for requests of the history. */
   countHistoryMessagesLoad: number;
   currentDownloadFolder: string;
-  /** Grants in text conferences, by conference. Writer: the command hub. */
+  /** The user's rights in text conferences, by conference. Written by the command hub. */
   confsGrants: Record<string, unknown>;
-  /** Notices of files that wait on the server, by user. Writer: the command hub. */
+  /** Notices of files that wait on the server, by user. Written by the command hub. */
   offlineFiles: Record<string, unknown>;
-  /** Not 0: the list is to be loaded. Replaced by the server's record. */
+  /** Checksums of the contact lists, from the server. If one is 0, that list isn't loaded. */
   contactsCaches: { PublicContacts: number; PersonalContacts: number };
 
   ServerInfo: ServerInfo;
   UserInfo: UserInfo;
   ClientSettings: ClientSettings;
-  /** The host's whole settings record, as it came; its profile's version; the checksum of the stored settings. */
+  /** The complete settings record of the host, the version of its database, and the checksum of the stored settings. */
   ClientSettingsData?: HostSettings;
   ClientDbVer?: HostSettings["verdb"];
   settingsCRC32?: HostSettings["settings_crc32"];
 
-  /** Paths of the server's web services. Replaced at login by the server's own. */
+  /** The paths of the server's web services. The server may replace them at login. */
   pathAliases: WebServices;
 }
 
@@ -174,7 +175,7 @@ const state: SessionState = {
   pathAliases: { ...defaultWebServices },
 };
 
-/** Name prefixes of what is stored per server and user. */
+/** Prefixes of keys that are stored per server and user. */
 const storageOpts = {
   DIALOG_LIST: "dialog_list-",
   SMALLUSESRINFO: "smallusersinfo-",
@@ -190,14 +191,14 @@ const storageOpts = {
   cUserOpt: "cUserOpt-",
 } as const;
 
-/** Keys of the page's local storage. */
+/** Keys in the page's local storage. */
 const storageFields = {
   lang: "cliLang",
   Login: "cliLogin",
   Pwd: "cliPwd",
   ServPwd: "cliServPwd",
   Rm: "cliRm",
-  AutoRld: "cliNoAutoConnect", // the next start does not log in by itself
+  AutoRld: "cliNoAutoConnect", // set if the next start must not log in by itself
   forumToken: "cliForumToken",
   forumTokenUIN: "cliForumTokenUIN",
   reconnectTokenPrefix: "cliReconnectToken_", // followed by the token's purpose
@@ -273,7 +274,7 @@ const constants = {
   CRLF: "\r\n",
   CR: "\r",
   terminator: "•", // between the fields of several server lists
-  terminator2: "\u0002", // these two belong to the old inline markup of messages
+  terminator2: "\u0002", // this and the next one: inline markup in old messages
   terminator3: "\u0003",
   newLine: "\u000b",
   orvaneLinkTitle: "?specialOrvaneLinkTitle=", // after a link's address, before its escaped title
@@ -282,7 +283,7 @@ const constants = {
   ftpPublic: "ftp://public",
 
   // Fixed names
-  lockInterface: "lockInterface", // the event, and the marker that may open a command
+  lockInterface: "lockInterface", // an event, and the optional first element of a command
   mirrorStreamName: "mirrorStreamName",
   videoStreamName: "videoStreamName",
   audioStreamName: "audioStreamName",

@@ -1,27 +1,27 @@
 /**
- * The scrolling frames of a view, one for each dialog. A frame keeps what was drawn in it, and the place up to which it
- * was read, while another one is shown.
+ * The scrolling frames of the conversation view, one for each dialog. A hidden frame keeps its messages and its scroll
+ * position.
  */
 
-/** Milliseconds that the marks of new messages stay in view. */
-const badgeTime = 3000;
+/** How long the marks of new messages stay visible. */
+const badgeMs = 3000;
 
 export class MessageFrame {
   /** The element that scrolls. */
   readonly element = document.createElement("div");
-  /** Its first child, which holds the messages. */
+  /** The first child of `element`, which holds the messages. */
   readonly container = document.createElement("div");
-  /** The two parts of the frame's id: "UIN" and "12". */
+  /** The two parts of the frame's ID: "UIN" and "12". */
   readonly chatType: string;
   readonly chatID: number;
 
-  /** A scroll that waits until the frame is shown; the view that owns the frame sets it. */
+  /** A scroll to run when the frame is shown. Set by the view that owns the frame. */
   scrollOnShow: (() => void) | undefined;
-  /** Runs while an older page of history is asked for; the renderer clears it when the page is drawn. */
+  /** Runs while an older page of history is requested. The renderer clears it when the page is drawn. */
   uploadHistoryTimer: ReturnType<typeof setTimeout> | null = null;
 
-  /** Pixels between what was visible last and the end. */
-  #distance: number | undefined;
+  /** The last scroll position, as the distance in pixels from the end. */
+  #distanceToEnd: number | undefined;
   #isShown: boolean | undefined;
 
   constructor(id: string) {
@@ -38,56 +38,56 @@ export class MessageFrame {
     return this.element.id;
   }
 
-  /** Whether it is in view; a new frame is neither shown nor hidden. */
+  /** False for a new frame that was neither shown nor hidden yet. */
   get isShown(): boolean {
     return this.#isShown === true;
   }
 
-  /** Only so many of its messages and notices are laid out: the reader is far above the others. */
+  /** Excludes all but the first `count` items from the layout, because the user has scrolled far up. */
   fold(count = Number.POSITIVE_INFINITY): void {
-    // Each tells for itself: a rule for all that follow one costs the square of their number.
-    for (const [place, item] of [...this.container.children].entries())
-      item.toggleAttribute("data-fold", place >= count);
+    // An attribute on each item: a CSS rule for all following siblings would take quadratic time.
+    for (const [index, item] of [...this.container.children].entries())
+      item.toggleAttribute("data-fold", index >= count);
   }
 
   get isFolded(): boolean {
     return this.container.lastElementChild?.hasAttribute("data-fold") === true;
   }
 
-  /** Its end is in view, or was when it was hidden. */
+  /** Whether the end is in view, or was when the frame was hidden. */
   get isAtEnd(): boolean {
     if (this.isFolded) return false;
     const { scrollHeight, scrollTop, clientHeight } = this.element;
-    const distance = this.#isShown ? scrollHeight - scrollTop - clientHeight : (this.#distance ?? 0);
+    const distance = this.#isShown ? scrollHeight - scrollTop - clientHeight : (this.#distanceToEnd ?? 0);
     return distance <= clientHeight;
   }
 
-  /** Shows it where it was left, seen from the end. */
+  /** Shows the frame and restores its distance from the end. */
   show(): void {
     const { element } = this;
     if (!this.#isShown) {
       this.#isShown = true;
       element.removeAttribute("data-away");
       element.scrollTop =
-        this.#distance === undefined ? 0 : element.scrollHeight - element.clientHeight - this.#distance;
+        this.#distanceToEnd === undefined ? 0 : element.scrollHeight - element.clientHeight - this.#distanceToEnd;
     }
     this.fadeBadges();
     this.scrollOnShow?.();
   }
 
-  /** The marks of new messages have been seen, and go after a while. */
+  /** Removes the marks of new messages after a while. */
   fadeBadges(): void {
     setTimeout(() => {
       for (const badge of this.element.querySelectorAll(`.msgBadge-${this.chatID}`)) badge.remove();
-    }, badgeTime);
+    }, badgeMs);
   }
 
   hide(): void {
     if (this.#isShown === false) return;
     const { element } = this;
-    // To measure it has the whole window laid out, and a new frame is at its end anyway.
-    this.#distance = this.#isShown ? element.scrollHeight - element.scrollTop - element.clientHeight : 0;
-    // The style sheet keeps it laid out, so that a long dialog is there at once when it is opened again.
+    // Measuring forces a layout, so a new frame is skipped: it is at its end anyway.
+    this.#distanceToEnd = this.#isShown ? element.scrollHeight - element.scrollTop - element.clientHeight : 0;
+    // The style sheet keeps hidden frames laid out, so that a long dialog opens instantly.
     element.setAttribute("data-away", this.#isShown ? "" : "new");
     this.#isShown = false;
   }
@@ -98,7 +98,7 @@ export class MessageFrame {
 }
 
 export class OvFramesList {
-  /** The wheel was turned over a frame, or the mouse button released, so it may have been scrolled. */
+  /** The user may have scrolled: called for the wheel, and when the mouse button is released. */
   onScroll: ((frame: MessageFrame, event: Event) => void) | undefined;
   onResize: ((frame: MessageFrame) => void) | undefined;
 
@@ -111,14 +111,14 @@ export class OvFramesList {
   });
   #parent: HTMLElement | undefined;
 
-  /** Where the frames are seen, one above the other. Until then they are filled out of sight. */
+  /** Sets the element that contains the frames. Before that, they are filled outside the document. */
   initView(parent: HTMLElement): void {
     this.#parent = parent;
     parent.classList.add("ov-frames");
     parent.append(...[...this.#frames.values()].map(({ element }) => element));
   }
 
-  /** The frame of a dialog such as "UIN-12", which is made unless it is only looked for. */
+  /** Returns the frame of a dialog such as "UIN-12", and creates it unless `noCreate` is set. */
   get(id: string): MessageFrame;
   get(id: string, noCreate: true): MessageFrame | undefined;
   get(id: string, noCreate = false): MessageFrame | undefined {

@@ -1,4 +1,4 @@
-/** A few choices that the user has made for single people, such as taking their files without being asked. */
+/** Options that the user has set for single people, such as receiving their files without a question. */
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "./ovConst.ts";
@@ -10,20 +10,20 @@ declare module "../../modules/ovtools/other/ovComponents.ts" {
 }
 
 export interface UserOptions {
-  /** Files that he sends directly come without a question. */
+  /** Accepts files that the person sends directly, without a question. */
   autoReceive?: boolean;
-  /** A notice tells when he logs in. */
+  /** Shows a notice when the person comes online. */
   notifyOnline?: boolean;
 }
 
 type Users = Record<number, UserOptions>;
 
-const saveDelay = 100;
+const saveDelayMs = 100;
 
 export class UsersCustomOptions {
   readonly #root: Pick<RootScope, "Storage">;
   #users: Users = {};
-  #saving: ReturnType<typeof setTimeout> | undefined;
+  #saveTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(root: Pick<RootScope, "Storage">) {
     this.#root = root;
@@ -33,7 +33,7 @@ export class UsersCustomOptions {
     const stored = await this.#root.Storage.COMMON.load("", "", ovConst.storageOpts.cUserOpt);
     if (!stored) return;
     const users = ovService.StringToObj(stored as string);
-    // What was chosen meanwhile counts.
+    // Options that were set while loading are newer.
     if (ovService.isObject(users)) this.#users = { ...(users as Users), ...this.#users };
   }
 
@@ -49,13 +49,13 @@ export class UsersCustomOptions {
     return this.getUser(uin)[name];
   }
 
-  /** Changes that come together are stored together. */
+  /** Sets an option. Writes are debounced. */
   setUserOption<N extends keyof UserOptions>(uin: number, name: N, value: UserOptions[N]): void {
     this.#users[uin] = { ...this.getUser(uin), [name]: value };
-    this.#saving ??= setTimeout(() => {
-      this.#saving = undefined;
+    this.#saveTimer ??= setTimeout(() => {
+      this.#saveTimer = undefined;
       void this.saveAll();
-    }, saveDelay);
+    }, saveDelayMs);
   }
 }
 

@@ -1,7 +1,7 @@
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 import type { UserStorage } from "./outbox/userStorage.ts";
 
-/** The text that a page's user has written and not sent yet. It outlives the page, and the program. */
+/** A draft on a page, such as an unsent broadcast. It is persisted in the user's profile. */
 export class PersistedText {
   text = "";
   readonly #stored: UserStorage;
@@ -13,7 +13,10 @@ export class PersistedText {
     this.#name = `_text_${name}`;
   }
 
-  /** Reads what was kept, once. What was typed meanwhile stays, in its place or after it. */
+  /**
+   * Loads the stored text once. If the user has typed in the meantime, that replaces the stored text or is appended to
+   * it.
+   */
   load(typed: "instead" | "after" = "instead"): Promise<void> {
     this.#loading ??= this.#read(typed);
     return this.#loading;
@@ -31,20 +34,20 @@ export class PersistedText {
     this.#stored.set(this.#name, text);
   }
 
-  /** It has arrived. What was typed since is the next one. */
+  /** Removes the text that was sent, and keeps what the user has typed since. */
   removeSent(sent: string): void {
     const typed = this.text.trimStart();
     if (typed.startsWith(sent)) this.keep(typed.slice(sent.length).trimStart());
   }
 
-  /** For what is sent next: the disk has this before the server has that. */
+  /** Writes without the usual delay. Called before sending, so that the text is on disk before the server gets it. */
   keepAtOnce(text: string): void {
     this.keep(text);
     void this.#stored.flush();
   }
 }
 
-/** The same for what is more than a text. */
+/** Like `PersistedText`, for an object. */
 export class PersistedRecord<T extends object> {
   readonly #text: PersistedText;
 

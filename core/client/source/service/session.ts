@@ -2,65 +2,65 @@ import { ovComponents } from "../../modules/ovtools/other/ovComponents.ts";
 
 declare module "../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    // Raised by a change of phase alone.
-    /** There is a line to the server, which has to be kept alive. */
+    // Only raised by `Session.change`.
+    /** There is a connection to the server, which needs regular pings. */
     StartPingTimer(): void;
-    /** The session is over; its handlers still find it as it was. */
+    /** The session is over. Handlers still see its old state. */
     StopPingTimer(): void;
-    /** A lost session waits for its next login. */
+    /** The connection was lost, and the client has to log in again. */
     ReconnectLoop(): void;
   }
   interface RootMembers {
-    /** A lost session is being restored. */
+    /** Whether a lost session is being restored. */
     readonly restoreConnection: boolean;
-    /** The server has finished the login. */
+    /** Whether the server has finished the login. */
     readonly LoginIsFinished: boolean;
-    /** Between the server's login record and the end of the login no dialog opens by itself. */
+    /** True from the server's login record to the end of the login, when no dialog opens by itself. */
     readonly skipInitialDialogOpen: boolean;
   }
 }
 
 type Phase =
-  | "out" // no login comes by itself: the login form is there, or the error that leads to it
+  | "out" // logged out: the login form is open, or an error that leads to it
   | "registering"
-  | "login" // the server hasn't answered yet
-  | "accepted" // it has let the user in; the people are being loaded
-  | "loaded" // they are there, and commands may be sent
+  | "login" // waiting for the server's response
+  | "accepted" // the server has accepted the login; the users are being loaded
+  | "loaded" // the users are loaded, and commands may be sent
   | "open" // the server has finished the login
-  | "leaving" // the user's farewell is on its way
-  | "lost"; // the line is gone, and the next login comes by itself
+  | "leaving" // the logout is in flight
+  | "lost"; // the connection is lost, and the client will reconnect
 
 const { root } = ovComponents;
 
 class Session {
   phase: Phase = "out";
-  /** The host's name for its line to the server; empty without one. */
+  /** The ID that the host has given to the connection. Empty without one. */
   id = "";
-  /** Its login came from the form. */
+  /** Whether the user has logged in with the form. */
   isTyped = false;
-  /** It restores one that was lost. */
-  isReturn = false;
+  /** Whether a lost session is being restored. */
+  isReconnect = false;
 
-  /** The one way to another phase: the ping and the next login follow from it. */
+  /** Changes the phase, and starts or stops the pings and the reconnect. Nothing else may do that. */
   change(phase: Phase, id = this.id): void {
-    const hadLine = this.id !== "";
+    const wasConnected = this.id !== "";
     const next = phase === "out" || phase === "lost" ? "" : id;
-    if (hadLine && !next) root.$broadcast("StopPingTimer");
+    if (wasConnected && !next) root.$broadcast("StopPingTimer");
     this.phase = phase;
     this.id = next;
     if (phase === "login") this.isTyped = !root.loginFormHidden;
-    if (phase === "lost") this.isReturn = true;
-    if (phase === "open" || phase === "out") this.isReturn = false;
-    if (next && !hadLine) root.$broadcast("StartPingTimer");
+    if (phase === "lost") this.isReconnect = true;
+    if (phase === "open" || phase === "out") this.isReconnect = false;
+    if (next && !wasConnected) root.$broadcast("StartPingTimer");
     if (phase === "lost") root.$broadcast("ReconnectLoop");
   }
 }
 
-/** The session with the chat server: how far it is. */
+/** The state of the session with the chat server. */
 export const session: Readonly<Session> = new Session();
 
 Object.defineProperties(root, {
-  restoreConnection: { get: () => session.isReturn },
+  restoreConnection: { get: () => session.isReconnect },
   LoginIsFinished: { get: () => session.phase === "open" },
   skipInitialDialogOpen: { get: () => session.phase === "accepted" || session.phase === "loaded" },
 });

@@ -1,4 +1,7 @@
-/** What the user has before his eyes, and under his hands: only what he sees is read. Dialogs are named as `GetChatTypeID` names them. */
+/**
+ * What the user can see at the moment. Only messages that the user sees count as read. Dialogs have the IDs of
+ * `GetChatTypeID`.
+ */
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 import type { Card } from "../ui/cards.ts";
 import { runUnsolicited } from "../ui/keyboardFocus.ts";
@@ -6,73 +9,78 @@ import { isPageCovered, openOrShowCard } from "../ui/unsolicited.ts";
 import { onWindowEvent } from "../ui/userActivity.ts";
 import { ovConst } from "./ovConst.ts";
 
-/** The middle of the window shows the dialog, and no page lies over the conversation. */
+/** Whether the dialog is open and no page covers the conversation. */
 export function isDialogShown(root: RootScope, dialog: string): boolean {
   return root.GetChatTypeID() === dialog && root.visibleFrame() === "ChatFrame";
 }
 
-/** The user has left this computer, maybe for another one. */
+/** Whether the user is idle, and may be using another computer. */
 let isAway = false;
 
 export function markUserAway(): void {
   isAway = true;
 }
 
-/** True when he had left. */
+/** Returns whether the user was away. */
 export function markUserBack(): boolean {
   const wasAway = isAway;
   isAway = false;
   return wasAway;
 }
 
-/** The pictures of a call, or a film, fill the window: nothing behind them is seen, and nobody writes there. */
+/** Whether the pictures of a call or a video fill the window and hide everything else. */
 export function isMediaFullscreen(): boolean {
   const { document } = globalThis;
   if (document?.fullscreenElement) return true;
-  // Each key and each message asks, so only their places are searched: a long day fills the rest of the page.
+  // Called for every keystroke and message, so only the possible parents are searched. The rest of the page may be
+  // large.
   const isFull = (window: Element) => window.matches('.ov-media-window[data-mode="full"]');
   if ([...(document?.body.children ?? [])].some(isFull)) return true;
   return Boolean(document?.querySelector("#webinarMediaWrapper .webinar-media-maximized"));
 }
 
-/** What kept him from seeing the dialog is gone. */
+/** Called when something that hid the dialog is gone. Messages in it count as read from now on. */
 export function recheckReadState(root: RootScope): void {
   if (ovConst.isWindowFocused) root.$broadcast("on_mainWindowFocused");
 }
 
-/** The host tells a moment late that somebody has left the window: what comes meanwhile would count as read. */
+/**
+ * `hasFocus` as well, because the host reports a lost focus with a delay, in which new messages would count as read.
+ */
 const isWindowFocused = (): boolean => ovConst.isWindowFocused && globalThis.document?.hasFocus() !== false;
 
-/** Something has come up by itself, and its user has given no sign since: nothing in it counts as read. */
-let unnoticedIn: RootScope | undefined;
+/**
+ * Set when something has opened without a user action. Until the next sign of the user, nothing in it counts as read.
+ */
+let unseenIn: RootScope | undefined;
 const navigationKeys = /^(Tab|Arrow|Page|Home|End)/;
 for (const sign of ["pointermove", "pointerdown", "wheel", "keydown", "focus"] as const) {
   onWindowEvent(sign, (event) => {
-    const root = unnoticedIn;
+    const root = unseenIn;
     if (!root || (event instanceof KeyboardEvent && !navigationKeys.test(event.key))) return;
-    unnoticedIn = undefined;
+    unseenIn = undefined;
     recheckReadState(root);
   });
 }
 
-/** The user is at this window, and knows what is open: what opens now is seen. */
-export const isUserPresent = (): boolean => isWindowFocused() && !isAway && !unnoticedIn;
+/** Whether the user is active in this window and has noticed what is open. */
+export const isUserPresent = (): boolean => isWindowFocused() && !isAway && !unseenIn;
 
-/** The user has the dialog open before him: what is said there now needs no notice. */
+/** Whether the user has the dialog in view, so that new messages in it need no notification. */
 export function isDialogInForeground(root: RootScope, dialog: string): boolean {
   return isWindowFocused() && !isAway && isDialogShown(root, dialog) && !isMediaFullscreen() && !isPageCovered();
 }
 
-/** Dialogs in which he has gone back to what was said before: their end is out of view. */
+/** Dialogs in which the user has scrolled up, so that the end isn't visible. */
 const scrolledUpDialogs = new Set<string>();
 
-/** Whoever is back there has what came meanwhile before his eyes. */
+/** Called when the user scrolls to the end of a dialog or away from it. */
 export function setEndVisible(root: RootScope, dialog: string, isSeen: boolean): void {
   if (!isSeen) scrolledUpDialogs.add(dialog);
   else if (scrolledUpDialogs.delete(dialog)) recheckReadState(root);
 }
 
-/** The user is looking at the end of the dialog: what is said there now is read. */
+/** Whether the user sees the end of the dialog, so that new messages count as read. */
 export function isReadingNewest(root: RootScope, dialog: string): boolean {
   return isUserPresent() && isDialogInForeground(root, dialog) && !scrolledUpDialogs.has(dialog);
 }
@@ -97,11 +105,11 @@ export function withdrawCards(): void {
   cardSignal = new AbortController();
 }
 
-/** Opens it without the keyboard. It counts as seen with the first sign of the user. */
+/** Opens something without giving it the focus. It counts as seen with the user's next action. */
 export function openUnsolicited(root: RootScope, open: () => void): void {
-  const place = () => `${root.visibleFrame()} ${root.GetChatTypeID()}`;
-  const before = { place: place(), unseen: unnoticedIn };
-  unnoticedIn = root;
+  const location = () => `${root.visibleFrame()} ${root.GetChatTypeID()}`;
+  const before = { location: location(), unseen: unseenIn };
+  unseenIn = root;
   runUnsolicited(open);
-  if (place() === before.place) unnoticedIn = before.unseen;
+  if (location() === before.location) unseenIn = before.unseen;
 }

@@ -1,6 +1,6 @@
 /**
- * What the window shows are views with names: panels in its left column, frames in the middle, tools on the right, and
- * windows of their own over the page. `components/views.ts` describes them, and tells how to add one.
+ * The window consists of named views: panels in its left column, frames in the middle, tools on the right, and windows
+ * over the page. `components/views.ts` describes them and explains how to add one.
  */
 import type { EventHandlers, NotificationEvent } from "../../modules/ovtools/other/lazy.ts";
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
@@ -38,17 +38,17 @@ export type ToolName =
 export type WindowName =
   "ServerManager" | "ConfManager" | "ForwardPicker" | "ChatBackground" | "Broadcast" | "Update" | "QrCode";
 
-/** These have a place in the window; it is an element with the view's name as id. */
+/** Views with a fixed place in the window. Each has an element with the name of the view as its ID. */
 export type PlacedName = PanelName | FrameName | ToolName;
 export type ViewName = PlacedName | WindowName;
 
-/** What a view is shown with; who takes something adds it here, with `declare module`. The others take nothing. */
+/** The parameters of views. A view that takes one adds it here with `declare module`. */
 export interface ViewParameters {
-  /** A dialog, as `GetChatTypeID` names it. */
+  /** The ID of a dialog, as in `GetChatTypeID`. */
   ChatFrame: string;
-  /** The user. */
+  /** The user's number. */
   UserProfile: number;
-  /** What was typed into the search field. */
+  /** The text of the search field. */
   Search: string;
 }
 export type ParametersOf<V extends ViewName> = V extends keyof ViewParameters ? ViewParameters[V] : undefined;
@@ -64,10 +64,10 @@ declare module "../../modules/ovtools/other/ovComponents.ts" {
 }
 
 export interface View<V extends PlacedName> {
-  /** Draws the view into its place: every time it comes into view, and when it is to show something else. */
-  show(place: HTMLElement, params: ParametersOf<V> | undefined): void;
+  /** Draws the view into its element. Called whenever it is opened, and when its parameters change. */
+  show(element: HTMLElement, params: ParametersOf<V> | undefined): void;
   hide?(): void;
-  /** The events that it must hear before it was ever shown, as its row names them. */
+  /** Events that the view handles even before it was first opened, as listed in its row. */
   events?: Partial<EventHandlers<NotificationEvent>>;
 }
 
@@ -78,24 +78,24 @@ export interface WindowView<W extends WindowName> {
   events?: Partial<EventHandlers<NotificationEvent>>;
 }
 
-/** Gives a view its place, and lets it come and go. */
+/** Creates the element of a view on demand, and handles the events that show and hide it. */
 export function registerView<V extends PlacedName>(root: RootScope, name: V, view: View<V>): void {
-  let place: HTMLElement | undefined;
-  // The events of all views have the same form.
+  let element: HTMLElement | undefined;
+  // The events of all views have the same signature.
   root.$on(`show${name}` as "showWelcome", (_event, [container, params]) => {
-    if (!place) {
-      place = document.createElement("section");
-      place.id = name;
-      place.className = "ov-view";
+    if (!element) {
+      element = document.createElement("section");
+      element.id = name;
+      element.className = "ov-view";
     }
-    if (!place.isConnected) document.getElementById(container)?.append(place);
-    place.hidden = false;
-    view.show(place, params as ParametersOf<V> | undefined);
+    if (!element.isConnected) document.getElementById(container)?.append(element);
+    element.hidden = false;
+    view.show(element, params as ParametersOf<V> | undefined);
   });
   root.$on(`hide${name}` as "hideWelcome", () => {
-    if (!place || place.hidden) return;
-    // Still in its place: the conversation notes how far it was read.
+    if (!element || element.hidden) return;
+    // Called before the element is hidden, so that the conversation can save its scroll position.
     view.hide?.();
-    place.hidden = true;
+    element.hidden = true;
   });
 }

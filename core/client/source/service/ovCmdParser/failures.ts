@@ -41,10 +41,10 @@ const outcomes = {
 
 /** Undefined without a session: late events of its old connection are ignored. */
 function sessionStage(): keyof typeof outcomes | undefined {
-  const { phase, id, isTyped, isReturn } = session;
+  const { phase, id, isTyped, isReconnect } = session;
   if (!id || phase === "leaving") return undefined;
   if (phase === "registering") return "typedLogin";
-  if (phase === "login") return isTyped ? "typedLogin" : isReturn ? "reconnecting" : "rememberedLogin";
+  if (phase === "login") return isTyped ? "typedLogin" : isReconnect ? "reconnecting" : "rememberedLogin";
   return phase === "accepted" && isTyped ? "typedAccepted" : "open";
 }
 
@@ -120,7 +120,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
   ): void {
     const stageBefore = sessionStage();
     if (!stageBefore) return;
-    const { isReturn } = session;
+    const { isReconnect } = session;
     const runErrorAction = () => root.ErrorActions[Number(code)]?.(params);
     const outcome: Outcome = outcomes[stageBefore][runErrorAction() ? "sessionEnd" : failure];
     if (outcome === "reconnect") {
@@ -142,7 +142,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     }
     session.change("out");
     // Removes the notice that the connection is being restored.
-    if (isReturn) root.$broadcast("hideAllErrors");
+    if (isReconnect) root.$broadcast("hideAllErrors");
     // With the window hidden, the user would believe that they are still online.
     if (!ovConst.mainWindowSate.visible) tellHost(CMD.ce_show_on_top);
     const onErrorClosed = () => {

@@ -34,7 +34,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     context.callbacks.forgetAll();
     session.change("accepted");
     pendingFinish = undefined;
-    isResuming = session.isReturn && hasShownChat;
+    isResuming = session.isReconnect && hasShownChat;
     // On another server, or one that was set up anew, the IDs of the loaded users and messages belong to others.
     if (isResuming && record.ServID && record.ServID !== UserInfo.ServID) {
       location.reload();
