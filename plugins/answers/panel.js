@@ -1,11 +1,11 @@
-// Answers that are needed again and again: a click puts one into the message that is being written.
+// A list of ready-made answers. A click inserts one into the message that the user is writing.
 const texts = {
   en: require("./i18n/en.json"),
   ru: require("./i18n/ru.json"),
   uk: require("./i18n/uk.json"),
 };
 
-/** Draws the screen into an empty element, each time it is opened. */
+/** Called each time the panel opens. Fills an empty element. */
 exports.mount = async (node, { host, lang }) => {
   const words = texts[lang];
   const answers = (await host.storage.get("answers")) ?? [words.first, words.second];
@@ -42,8 +42,8 @@ exports.mount = async (node, { host, lang }) => {
       ...answers.map((answer, index) => {
         const use = Object.assign(document.createElement("button"), { textContent: answer });
         use.addEventListener("click", ({ detail }) => {
-          if (detail > 1) return; // a double click means it once
-          // It fails while no dialog is open, and says why.
+          if (detail > 1) return; // A double click inserts the answer only once.
+          // Fails with an explanation if no dialog is open.
           host.composer.insert(answer).catch(({ message }) => host.notify("error", message));
         });
         const remove = Object.assign(document.createElement("button"), {

@@ -1,4 +1,4 @@
-// The screen on which the glossary is written. The background part stores it and does the work.
+// The panel for editing the glossary. The background script stores it and adds the notes.
 const texts = {
   en: require("./i18n/en.json"),
   ru: require("./i18n/ru.json"),
@@ -24,7 +24,7 @@ exports.mount = async (node, { host, bus, slot, lang }) => {
   ];
 };
 
-/** Listeners belong to the plugin and outlive the screen, so they are taken off here. */
+/** Removes the listeners, which would otherwise stay active after the panel is closed. */
 exports.unmount = () => {
   for (const stop of stopListening) stop();
 };

@@ -1,10 +1,10 @@
-/** Reads lines such as "VPN = access from outside". */
+/** Parses lines such as "VPN = access from outside". */
 exports.readTerms = (text) => {
   const lines = text.split("\n").map((line) => line.split(/\s*=\s*(.*)/s));
   return new Map(lines.flatMap(([term, meaning]) => (term.trim() && meaning ? [[term.trim(), meaning.trim()]] : [])));
 };
 
-/** What the words of a text mean, a line for each that is known. */
+/** Returns the meanings of all known terms in a text, one per line. */
 exports.explain = (text, terms) => {
   const words = new Set(text.match(/[\p{L}\p{N}]+/gu));
   return [...terms]

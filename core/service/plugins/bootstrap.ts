@@ -17,7 +17,7 @@ import { createHostApi, type HostApi } from "./hostApi.ts";
 export interface PluginContext {
   pluginId: string;
   host: HostApi;
-  /** Sends a message to the plugin's screens. */
+  /** Sends a message to the plugin's panels. */
   send(type: string, payload: unknown): void;
   /** `{ busy: true }` prevents the process from being stopped while idle; any other value allows it again. */
   lifecycle(state: unknown): void;

@@ -11,7 +11,7 @@ type HostCalls = {
   ) => HostServedCalls[Type]["answer"];
 };
 
-/** Requests of a plugin's process or screens that the host handles itself. */
+/** Requests of a plugin's process or panels that the host handles itself. */
 export const hostCalls: HostCalls = {
   "context.subscribe": ({ processes }, id) => processes.followContext(id, true),
   "context.unsubscribe": ({ processes }, id) => processes.followContext(id, false),

@@ -98,7 +98,7 @@ export class PluginProcesses {
 
   /**
    * Sends a message to the plugin's process and starts it if necessary. Ignored for plugins without a process and for
-   * those that may not run: the screens of a plugin may still send a message just after it was disabled.
+   * those that may not run: the panels of a plugin may still send a message just after it was disabled.
    */
   send(id: string, envelope: PluginEnvelope): void {
     const gate = this.#host.requireRunnable(id);
