@@ -1,4 +1,4 @@
-// A small program for the tests of the shell: one window, whose page can call each of these.
+// A small host program for the tests of the shell, with one window.
 import { once } from "node:events";
 import { app, BrowserWindow, clipboard, dialog, ipcMain, Menu, session } from "electron";
 
@@ -24,26 +24,26 @@ ipcMain.handle("save", async (_event, defaultPath) => (await dialog.showSaveDial
 
 void app.whenReady().then(() => {
   const window = new BrowserWindow({ width: 900, height: 500, webPreferences: { preload } });
-  const tell = (...news: unknown[]): void => window.webContents.send("news", ...news);
+  const report = (...events: unknown[]): void => window.webContents.send("events", ...events);
   window.on("close", (event) => {
     if (!isClosingRefused) return;
     event.preventDefault();
     window.hide();
-    tell("hidden", window.isVisible());
+    report("hidden", window.isVisible());
   });
   window.webContents.on("will-navigate", (event, address) => {
     event.preventDefault();
-    tell("navigate", address);
+    report("navigate", address);
   });
   window.webContents.setWindowOpenHandler(({ url }) => {
-    tell("open", url);
+    report("open", url);
     return { action: "deny" };
   });
   window.webContents.on("context-menu", (_event, { linkURL, selectionText }) => {
     Menu.buildFromTemplate([
       { label: "Copy link", enabled: linkURL !== "", click: () => clipboard.writeText(linkURL) },
       { type: "separator" },
-      { label: "Tell", click: () => tell("chosen", selectionText) },
+      { label: "Tell", click: () => report("chosen", selectionText) },
     ]).popup({ window });
   });
   session.defaultSession.webRequest.onBeforeRequest(({ url }, answer) => {

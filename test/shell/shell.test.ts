@@ -9,23 +9,23 @@ import { fileURLToPath } from "node:url";
 import { type Client, startClient } from "../e2e/fixtures/client.ts";
 
 declare global {
-  // What the test's page has.
+  // Globals of the test page.
   var host: {
     invoke(question: string, ...values: unknown[]): Promise<unknown>;
     send(channel: string, ...values: unknown[]): void;
     pathOf(file: unknown): Promise<string>;
   };
-  var news: unknown[][];
+  var events: unknown[][];
 }
 
 const pathTo = (name: string): string => fileURLToPath(new URL(`page/${name}`, import.meta.url));
 const start = (): Promise<Client> =>
   startClient({ program: "test/shell/host.ts", args: [pathTo("index.html"), pathTo("preload.js")] });
 
-const told = ({ page }: Client, ...parts: unknown[]) =>
-  page.waitForFunction((parts) => news.some((one) => JSON.stringify(one) === parts), JSON.stringify(parts));
+const waitForEvent = ({ page }: Client, ...parts: unknown[]) =>
+  page.waitForFunction((parts) => events.some((event) => JSON.stringify(event) === parts), JSON.stringify(parts));
 
-test("messages between page and host keep what JSON would lose, and failures their reason", async () => {
+test("preserves values in messages that JSON would lose", async () => {
   await using client = await start();
   const kinds = await client.page.evaluate(async () => {
     const sent = {
@@ -42,7 +42,7 @@ test("messages between page and host keep what JSON would lose, and failures the
   assert.deepEqual(kinds, [1, true, 5, [0, 255], ["date", 1], true, "No such thing"]);
 });
 
-test("long messages come whole, and before those behind them", async () => {
+test("delivers long messages completely and in order", async () => {
   await using client = await start();
   const arrived = await client.page.evaluate(async () => {
     const long = `<"😀${"+😀".repeat(200_000)}`;
@@ -59,7 +59,7 @@ test("long messages come whole, and before those behind them", async () => {
   assert.deepEqual(arrived, [true, "between", true, "last"]);
 });
 
-test("a page that is loaded anew takes no answer to the one before for its own", async () => {
+test("ignores answers to requests that were sent before a reload", async () => {
   await using client = await start();
   await client.page.evaluate(() => void host.invoke("late echo", "old"));
   await client.page.reload();
@@ -71,28 +71,28 @@ test("a page that is loaded anew takes no answer to the one before for its own",
   assert.deepEqual(answer, ["new"]);
 });
 
-test("the host decides whether the window closes and where its links lead", async () => {
+test("lets the host refuse to close the window or follow a link", async () => {
   await using client = await start();
   const { page } = client;
   const address = page.url();
   await page.locator("#away").click();
-  await told(client, "navigate", "http://127.0.0.1/away");
+  await waitForEvent(client, "navigate", "http://127.0.0.1/away");
   await page.locator("#new").click();
   await page.evaluate(() => void window.open("http://127.0.0.1/script"));
-  await told(client, "open", "http://127.0.0.1/new");
-  await told(client, "open", "http://127.0.0.1/script");
+  await waitForEvent(client, "open", "http://127.0.0.1/new");
+  await waitForEvent(client, "open", "http://127.0.0.1/script");
   await page.reload();
   assert.equal(page.url(), address);
 
   await page.evaluate(() => host.send("refuse closing", true));
   await client.closeWindow();
-  await told(client, "hidden", false);
+  await waitForEvent(client, "hidden", false);
   await page.evaluate(() => host.send("refuse closing", false));
   await client.closeWindow();
   assert.equal(await client.exited, 0);
 });
 
-test("a page of the server within the page has its links opened, and none of the browser's own keys and menus", async () => {
+test("limits embedded pages to opening links", async () => {
   await using client = await start();
   const server = createServer((_request, response) => {
     response.setHeader("Content-Type", "text/html");
@@ -111,16 +111,16 @@ test("a page of the server within the page has its links opened, and none of the
   const link = client.page.frameLocator("iframe").getByText("Rules");
   await client.page.waitForTimeout(200);
   await link.click();
-  await told(client, "open", `${address}rules`);
+  await waitForEvent(client, "open", `${address}rules`);
   await client.page.frameLocator("iframe").getByText("Supplier").click();
-  await told(client, "open", "http://example.org/");
-  // The window has no part in what the page asks.
+  await waitForEvent(client, "open", "http://example.org/");
+  // The embedded page's own prompt is left to the browser.
   const asked = client.page.waitForEvent("dialog");
   const leaving = client.page.frameLocator("iframe").getByText("Next").click();
   await (await asked).dismiss();
   await leaving;
-  // Nobody has asked for that one: the click was for the rules.
-  assert.doesNotMatch(await client.page.evaluate(() => JSON.stringify(news)), /advert/);
+  // The click allowed only one new window, and that was the link.
+  assert.doesNotMatch(await client.page.evaluate(() => JSON.stringify(events)), /advert/);
   const isLeftToBrowser = await link.evaluate((link) => {
     const options = { bubbles: true, cancelable: true };
     const key = new KeyboardEvent("keydown", { code: "F5", ...options });
@@ -128,7 +128,7 @@ test("a page of the server within the page has its links opened, and none of the
     return [link.dispatchEvent(key), ...menus];
   });
   assert.deepEqual(isLeftToBrowser, [false, false, true]);
-  // The page's workers are none of its business.
+  // Attaching to frames must not suspend the page's workers.
   await client.page.evaluate(async () => {
     const worker = new Worker(URL.createObjectURL(new Blob(["postMessage(1)"])));
     await new Promise((resolve) => worker.addEventListener("message", resolve));
@@ -137,14 +137,14 @@ test("a page of the server within the page has its links opened, and none of the
   server.close();
 });
 
-test("a program whose browser dies ends too, even when it would refuse to close its window", async () => {
+test("ends the program when its browser crashes", async () => {
   await using client = await start();
   await client.page.evaluate(() => host.send("refuse closing", true));
   process.kill(client.pids.browser ?? 0, "SIGKILL");
   assert.equal(await client.exited, 0);
 });
 
-test("the host sees what the page fetches, and can stop or redirect it", async () => {
+test("lets the host block and redirect requests", async () => {
   await using client = await start();
   const server = createServer(({ url }, response) => {
     response.setHeader("Access-Control-Allow-Origin", "*");
@@ -162,47 +162,58 @@ test("the host sees what the page fetches, and can stop or redirect it", async (
   assert.deepEqual(got, ["/plain", "/new", "stopped", "stopped"]);
 });
 
-test("menus and questions open in the page, and a chosen file tells its path", async () => {
+test("shows menus and dialogs inside the page", async (t) => {
   await using client = await start();
   const { page } = client;
-  // Whoever was writing goes on where he was.
   const field = page.locator("#text");
-  await field.click();
-  await page.keyboard.type("one two");
-  const answer = page.evaluate(() => host.invoke("ask"));
-  await page.getByRole("button", { name: "Stay" }).click();
-  assert.equal(await answer, 1);
-  await page.keyboard.type(" three");
-  assert.equal(await field.inputValue(), "one two three");
-  // Also after a look into a menu, whose first entry a blank would press.
-  await field.click({ button: "right" });
-  await page.getByRole("button", { name: "Tell" }).waitFor();
-  await page.keyboard.type(" four");
-  assert.match(await field.inputValue(), / four/);
 
-  await page.locator("#away").click({ button: "right" });
-  await page.getByRole("button", { name: "Copy link" }).click();
-  assert.deepEqual((await client.called("clipboard.writeText")).args, ["http://127.0.0.1/away"]);
-  await page.locator("#file").click({ button: "right", force: true });
-  assert.equal(await page.getByRole("button", { name: "Copy link" }).isDisabled(), true);
-  // As a page does that has a use for Esc itself.
-  await page.evaluate(() => document.addEventListener("keydown", (event) => event.preventDefault(), { once: true }));
-  await page.keyboard.press("Escape");
-  await page.getByRole("button", { name: "Copy link" }).waitFor({ state: "detached" });
+  await t.test("returns the focus to the field when a dialog closes", async () => {
+    await field.click();
+    await page.keyboard.type("one two");
+    const answer = page.evaluate(() => host.invoke("ask"));
+    await page.getByRole("button", { name: "Stay" }).click();
+    assert.equal(await answer, 1);
+    await page.keyboard.type(" three");
+    assert.equal(await field.inputValue(), "one two three");
+  });
 
+  await t.test("closes a menu when the user continues typing", async () => {
+    await field.click({ button: "right" });
+    await page.getByRole("button", { name: "Tell" }).waitFor();
+    await page.keyboard.type(" four");
+    assert.match(await field.inputValue(), / four/);
+  });
+
+  await t.test("runs the chosen entry of a menu", async () => {
+    await page.locator("#away").click({ button: "right" });
+    await page.getByRole("button", { name: "Copy link" }).click();
+    assert.deepEqual((await client.called("clipboard.writeText")).args, ["http://127.0.0.1/away"]);
+  });
+
+  await t.test("closes a menu on Esc even if the page uses that key", async () => {
+    await page.locator("#file").click({ button: "right", force: true });
+    assert.equal(await page.getByRole("button", { name: "Copy link" }).isDisabled(), true);
+    await page.evaluate(() => document.addEventListener("keydown", (event) => event.preventDefault(), { once: true }));
+    await page.keyboard.press("Escape");
+    await page.getByRole("button", { name: "Copy link" }).waitFor({ state: "detached" });
+  });
+});
+
+test("returns the path of a chosen file", async () => {
+  await using client = await start();
   await client.chooseFiles("#file", pathTo("preload.js"));
-  const path = await page.locator("#file").evaluate((field: HTMLInputElement) => host.pathOf(field.files?.[0]));
+  const path = await client.page.locator("#file").evaluate((field: HTMLInputElement) => host.pathOf(field.files?.[0]));
   assert.equal(path, pathTo("preload.js"));
 });
 
-test("a typed place to save at is found as people mean it, and nothing is replaced unasked", async () => {
+test("resolves typed paths in the save dialog", async () => {
   await using client = await start();
   const { page, home } = client;
   mkdirSync(join(home, "Letters"));
   writeFileSync(join(home, "mine.txt"), "");
   await page.evaluate(() => {
     const opener = document.body.appendChild(document.createElement("button"));
-    opener.addEventListener("click", () => news.push(["pressed again"]));
+    opener.addEventListener("click", () => events.push(["pressed again"]));
     opener.focus();
   });
   for (const [offered, typed, expected] of [
@@ -218,10 +229,10 @@ test("a typed place to save at is found as people mean it, and nothing is replac
     const answer = page.evaluate((offered) => host.invoke("save", offered), offered);
     const field = page.locator("orvane-box input");
     await field.waitFor();
-    // Whoever types at once gives it another name.
+    // The name without its extension is selected, so typing replaces it.
     if (typed === "Better") await page.keyboard.type(typed);
     else if (typed) await field.fill(typed);
-    // The second half of a double click may meet the box.
+    // Like the second click of a double click that opened the dialog.
     await page.locator("orvane-box h2").click();
     await page.keyboard.press("Enter");
     if (typed === "mine.txt") {
@@ -231,14 +242,14 @@ test("a typed place to save at is found as people mean it, and nothing is replac
     }
     assert.equal(await answer, join(home, expected));
   }
-  assert.ok(!(await page.evaluate(() => news.some(([what]) => what === "pressed again"))));
+  assert.ok(!(await page.evaluate(() => events.some(([what]) => what === "pressed again"))));
 });
 
-test("the browser's own keys do nothing, and the page hears them", async () => {
+test("disables browser shortcuts but passes their events to the page", async () => {
   await using client = await start();
   const { page } = client;
   await page.evaluate(() => {
-    document.addEventListener("keydown", ({ code, defaultPrevented }) => news.push([code, defaultPrevented]));
+    document.addEventListener("keydown", ({ code, defaultPrevented }) => events.push([code, defaultPrevented]));
   });
   const silent = [
     "F1",
@@ -253,10 +264,10 @@ test("the browser's own keys do nothing, and the page hears them", async () => {
     "Alt+ArrowLeft",
   ];
   for (const key of [...silent, "KeyN", "Control+Alt+KeyN", "Control+KeyC"]) await page.keyboard.press(key);
-  // To copy on a Dvorak keyboard.
+  // Ctrl+C on a Dvorak keyboard, where the key's position is that of I.
   const copy = { key: "c", code: "KeyI", ctrlKey: true, bubbles: true, cancelable: true };
   await page.evaluate((copy) => document.body.dispatchEvent(new KeyboardEvent("keydown", copy)), copy);
-  const heard = await page.evaluate(() => news.filter(([code]) => !/Control|Alt/.test(`${code}`)));
+  const heard = await page.evaluate(() => events.filter(([code]) => !/Control|Alt/.test(`${code}`)));
   const expected = [...silent.map((key) => [key.replace(/^\w+\+/, ""), true]), ["KeyN", false], ["KeyN", false]];
   assert.deepEqual(heard, [...expected, ["KeyC", false], ["KeyI", false]]);
 });
