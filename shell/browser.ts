@@ -32,7 +32,7 @@ export class Browser extends EventEmitter {
   readonly exited: Promise<void>;
   readonly pid: number | undefined;
   /** The end of its output on stderr. */
-  lastWords = "";
+  lastOutput = "";
   readonly #process: ChildProcess;
   readonly #pipe: Writable;
   readonly #waiting = new Map<number, { resolve(result: unknown): void; reject(reason: Error): void }>();
@@ -48,7 +48,7 @@ export class Browser extends EventEmitter {
     this.#process.stderr?.setEncoding("utf8").on("data", (text: string) => {
       const [, address] = /DevTools listening on (ws:\S+)/.exec(text) ?? [];
       if (address) record("browser", { address, pid: this.pid });
-      this.lastWords = (this.lastWords + text).slice(-2000);
+      this.lastOutput = (this.lastOutput + text).slice(-2000);
     });
     this.#pipe = this.#process.stdio[3] as Writable;
     this.#pipe.on("error", () => {});
@@ -107,7 +107,7 @@ export class Browser extends EventEmitter {
 }
 
 /** Features that a single page doesn't need: a spare process, and services of the browser's vendor. */
-const unused = [
+const disabledFeatures = [
   "Translate",
   "MediaRouter",
   "SpareRendererForSitePerProcess",
@@ -132,7 +132,7 @@ function commandLine({ dataFolder, address, bounds, switches }: BrowserSettings)
     "--disable-extensions",
     "--disable-sync",
     "--disable-pinch",
-    `--disable-features=${unused}`,
+    `--disable-features=${disabledFeatures}`,
     // A hidden window must keep working: it plays sounds and answers the host.
     "--disable-background-timer-throttling",
     "--disable-backgrounding-occluded-windows",

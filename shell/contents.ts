@@ -13,7 +13,7 @@ import { record, recorded } from "./testHooks.ts";
 const pageScript = fileURLToPath(new URL("../core/client/build/shell.js", import.meta.url));
 
 /** The browser receives a script in one piece, which would block the page if it contained a large directory. */
-const partLength = 200_000;
+const maxPartLength = 200_000;
 
 type OpenHandler = (details: { url: string; frameName: string; disposition: string }) => { action: string };
 type PageMessage = { [K in keyof FromPage]: [kind: K, ...data: FromPage[K]] }[keyof FromPage];
@@ -44,7 +44,7 @@ export class WebContents extends EventEmitter {
     read: (text) => this.#bytes.get(text) ?? Buffer.from(text, "base64"),
   });
   /** Messages that wait until the byte arrays of an earlier one have been fetched. */
-  #behind: string[] | undefined;
+  #queuedMessages: string[] | undefined;
   #browser: Browser | undefined;
   #page = "";
   #openHandler: OpenHandler = () => ({ action: "allow" });
@@ -174,7 +174,7 @@ export class WebContents extends EventEmitter {
     if (!this.#browser) return;
     // Sends all messages of this turn in one script, because starting a script costs more than a message.
     if (!this.#outbox.length) setImmediate(() => this.#deliver());
-    this.#outbox.push(...inParts(this.#codec.encode(message)));
+    this.#outbox.push(...splitMessage(this.#codec.encode(message)));
   }
 
   #deliver(): void {
@@ -182,7 +182,7 @@ export class WebContents extends EventEmitter {
       let length = 0;
       const end = this.#outbox.findIndex((text) => {
         length += text.length;
-        return length >= partLength;
+        return length >= maxPartLength;
       });
       const texts = this.#outbox.splice(0, end < 0 ? this.#outbox.length : end + 1);
       const expression = `window.orvaneShell?.receive(${JSON.stringify(texts)})`;
@@ -191,8 +191,8 @@ export class WebContents extends EventEmitter {
   }
 
   #receive(text: string): void {
-    if (this.#behind) {
-      this.#behind.push(text);
+    if (this.#queuedMessages) {
+      this.#queuedMessages.push(text);
       return;
     }
     const message = this.#codec.decode(text) as PageMessage;
@@ -204,7 +204,7 @@ export class WebContents extends EventEmitter {
     const browser = this.#browser;
     if (!browser) return;
     const texts: string[] = [];
-    this.#behind = texts;
+    this.#queuedMessages = texts;
     try {
       for (const name of names) {
         this.#bytes.set(name, await readBlob(browser, this.#page, `orvaneShell.bytes("${name}")`));
@@ -213,7 +213,7 @@ export class WebContents extends EventEmitter {
     } catch {
       // The page is gone, and its message with it.
     }
-    this.#behind = undefined;
+    this.#queuedMessages = undefined;
     for (const text of texts) {
       this.#receive(text);
       this.#bytes.clear();
@@ -291,12 +291,12 @@ export class WebContents extends EventEmitter {
 }
 
 /** Splits a long message. The page's `receive` joins the parts by their first characters. */
-function inParts(text: string): string[] {
-  if (text.length <= partLength) return [text];
-  const count = Math.ceil(text.length / partLength);
+function splitMessage(text: string): string[] {
+  if (text.length <= maxPartLength) return [text];
+  const count = Math.ceil(text.length / maxPartLength);
   return Array.from({ length: count }, (_, part) => {
     const mark = part === 0 ? "<" : part === count - 1 ? ">" : "+";
-    return mark + text.slice(part * partLength, (part + 1) * partLength);
+    return mark + text.slice(part * maxPartLength, (part + 1) * maxPartLength);
   });
 }
 

@@ -104,7 +104,7 @@ const opener = { darwin: ["open"], win32: ["rundll32", "url.dll,FileProtocolHand
  * If there is no program for the target, the opener exits with an error at once. Otherwise it may run until that
  * program is closed.
  */
-const refusalTime = 3000;
+const failureTimeoutMs = 3000;
 
 /** Opens an address or a file with the desktop's default program. */
 async function open(target: string): Promise<void> {
@@ -113,7 +113,7 @@ async function open(target: string): Promise<void> {
     const child = spawn(program, [...args, target], { stdio: "ignore", detached: true });
     child.once("error", reject);
     child.once("exit", (code) => (code ? reject(new Error(`${program} ended with ${code}`)) : resolve()));
-    setTimeout(resolve, refusalTime);
+    setTimeout(resolve, failureTimeoutMs);
     child.unref();
   });
 }

@@ -85,7 +85,7 @@ async function askForPaths(call: string, options: FileOptions): Promise<object> 
   const answer = await ask(call, options, { ...box, input: offered });
   if (!("response" in answer)) return { canceled: false, ...answer };
   const typed = answer.response === 1 ? answer.input.trim() : "";
-  let path = typed && placeOf(typed, offered);
+  let path = typed && resolveTypedPath(typed, offered);
   if (path && isForSaving) {
     if ((await statusOf(path))?.isDirectory()) path = join(path, basename(offered));
     if ((await statusOf(path)) && !(await mayReplace(path)))
@@ -98,7 +98,7 @@ async function askForPaths(call: string, options: FileOptions): Promise<object> 
  * Resolves a typed path relative to the suggested folder. Accepts "~" for the home folder, and the quotes or file URLs
  * that file managers copy.
  */
-function placeOf(typed: string, offered: string): string {
+function resolveTypedPath(typed: string, offered: string): string {
   if (typed.startsWith("file:///")) return fileURLToPath(typed);
   const folder = /[\\/]$/.test(offered) ? offered : dirname(offered);
   const path = typed.replace(/^(["'])(.+)\1$/, "$2");

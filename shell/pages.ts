@@ -29,13 +29,13 @@ export async function openPage(address: string, bounds: BrowserSettings["bounds"
     return opened;
   }
   const dataFolder = paths.userData;
-  await endOfPredecessor(dataFolder);
+  await waitForPreviousBrowser(dataFolder);
   trustAuthorities(dataFolder);
   const browser = new Browser({ dataFolder, address, bounds, switches });
   running = browser;
   const ended = browser.exited.then(() => {
     running = undefined;
-    throw new Error(`The browser ended before it showed a window. ${hint()}It said:\n${browser.lastWords}`);
+    throw new Error(`The browser ended before it showed a window. ${hint()}It said:\n${browser.lastOutput}`);
   });
   ended.catch(() => {});
   // Sent before the browser is ready, so that it reports its first page in time.
@@ -107,13 +107,13 @@ function grantPermissions(browser: Browser): Promise<void> {
  * Waits until the browser of a crashed host has ended: a new one on the same data would only activate it. Removes a
  * lock that was left behind, which would block the start if the computer has been renamed since.
  */
-async function endOfPredecessor(dataFolder: string): Promise<void> {
-  for (let tries = 0; tries < 100 && isAlive(ownerOf(dataFolder)); tries++) await wait(50);
-  if (!isAlive(ownerOf(dataFolder))) rmSync(join(dataFolder, "SingletonLock"), { force: true });
+async function waitForPreviousBrowser(dataFolder: string): Promise<void> {
+  for (let tries = 0; tries < 100 && isAlive(findOwner(dataFolder)); tries++) await wait(50);
+  if (!isAlive(findOwner(dataFolder))) rmSync(join(dataFolder, "SingletonLock"), { force: true });
 }
 
 /** Returns the process ID of the browser on this computer that uses the data, or 0. */
-function ownerOf(dataFolder: string): number {
+function findOwner(dataFolder: string): number {
   const computer = `${hostname()}-`;
   try {
     const owner = readlinkSync(join(dataFolder, "SingletonLock"));

@@ -34,12 +34,12 @@ const closeTarget = ({ browser, target }: OpenPage): void =>
   void browser.send("Target.closeTarget", { targetId: target }).catch(() => {});
 
 /** How long a busy desktop takes to minimize or restore a window. */
-const hidingTime = 1000;
+const stateChangeTimeMs = 1000;
 
 type Stretch = [start: number, length: number];
 
 /** Whether at least a quarter of the window is visible, which is enough to find it. */
-const isInSight = ([at, size]: Stretch, [start, room]: Stretch): boolean =>
+const isOnScreen = ([at, size]: Stretch, [start, room]: Stretch): boolean =>
   Math.min(at + size, start + room) - Math.max(at, start) >= size / 4;
 const moveInto = ([at, size]: Stretch, [start, room]: Stretch): number =>
   Math.max(start, Math.min(at, start + room - size));
@@ -56,7 +56,7 @@ export class BrowserWindow extends EventEmitter {
 
   readonly webContents: WebContents;
   #bounds: Bounds;
-  #hasPlace: boolean;
+  #hasPosition: boolean;
   #state: State = "normal";
   /** The state before it was minimized. */
   #largeState: State = "normal";
@@ -76,7 +76,7 @@ export class BrowserWindow extends EventEmitter {
     const { x, y, width = 800, height = 600, show = true, icon, webPreferences } = options;
     this.#icon = icon;
     this.#bounds = { x: x ?? 0, y: y ?? 0, width, height };
-    this.#hasPlace = x !== undefined && y !== undefined;
+    this.#hasPosition = x !== undefined && y !== undefined;
     this.#isHidden = !show;
     this.webContents = new WebContents(webPreferences?.preload);
     windows.add(this);
@@ -100,13 +100,13 @@ export class BrowserWindow extends EventEmitter {
 
   async #open(address: string): Promise<void> {
     const { x, y, ...size } = this.#bounds;
-    const page = await openPage(address, this.#hasPlace ? this.#bounds : size);
+    const page = await openPage(address, this.#hasPosition ? this.#bounds : size);
     this.#page = page;
     const { browser, session, target } = page;
     browser.onEvent("", "Target.detachedFromTarget", ({ sessionId }) => {
-      if (sessionId === session) this.#lose(page);
+      if (sessionId === session) this.#onPageLost(page);
     });
-    void browser.exited.then(() => this.#lose(page));
+    void browser.exited.then(() => this.#onPageLost(page));
     browser.onEvent(session, "Page.javascriptDialogOpening", ({ type, frameId }) => {
       if (type !== "beforeunload") return;
       // An embedded page with unsaved changes has a prompt of its own, which the browser shows to the user.
@@ -117,7 +117,7 @@ export class BrowserWindow extends EventEmitter {
     });
     await this.webContents.attach(browser, session);
     const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId: target });
-    await this.#look();
+    await this.#updateState();
     const state = this.#isHidden ? "minimized" : this.#firstState;
     if (state !== "normal") await this.#change({ windowState: state }, windowId);
     this.emit("ready-to-show");
@@ -125,7 +125,7 @@ export class BrowserWindow extends EventEmitter {
 
   #followPage(): void {
     const page = this.webContents;
-    page.on("shell:look", () => void this.#look().catch(() => {}));
+    page.on("shell:look", () => void this.#updateState().catch(() => {}));
     page.on("shell:focus", (focused: boolean) => {
       if (this.#isFocused === focused) return;
       this.#isFocused = focused;
@@ -140,7 +140,7 @@ export class BrowserWindow extends EventEmitter {
   }
 
   /** Reads the window's state and emits events for what has changed. */
-  async #look(): Promise<void> {
+  async #updateState(): Promise<void> {
     if (!this.#page) return;
     const { browser, target } = this.#page;
     const { bounds } = await browser.send("Browser.getWindowForTarget", { targetId: target });
@@ -149,58 +149,58 @@ export class BrowserWindow extends EventEmitter {
     this.#state = windowState;
     if (windowState === "minimized" && before.state !== "minimized") this.#largeState = before.state;
     if (windowState !== "minimized") this.#bounds = { x, y, width, height };
-    if (windowState !== before.state) this.#tellState(before.state);
+    if (windowState !== before.state) this.#emitStateChange(before.state);
     if (windowState === "minimized") return;
     if (x !== before.x || y !== before.y) this.emit("move");
     if (width !== before.width || height !== before.height) this.emit("resize");
   }
 
-  #tellState(before: State): void {
+  #emitStateChange(before: State): void {
     if (before === "fullscreen") this.emit("leave-full-screen");
     if (this.#state === "minimized") {
       if (!this.#isHidden) this.emit("minimize");
     } else if (before === "minimized") {
       // The user has restored it from the task bar. Some desktops show it so early that the browser misses the focus.
       if (this.#isHidden) this.focus();
-      this.#tellSeen();
+      this.#emitShown();
     }
   }
 
-  #tellSeen(): void {
+  #emitShown(): void {
     const event = this.#isHidden ? "show" : "restore";
     this.#isHidden = false;
     this.emit(event);
     // The page may have reported the focus already, but while the window still counted as hidden.
     if (this.#isFocused) this.emit("focus");
-    void this.#comeIntoSight().catch(() => {});
+    void this.#moveOntoScreen().catch(() => {});
   }
 
   /**
    * Moves the window back onto the screen. After a display is unplugged, some desktops leave only an edge of it
    * visible.
    */
-  async #comeIntoSight(): Promise<void> {
+  async #moveOntoScreen(): Promise<void> {
     // The window may still be moving.
-    await wait(hidingTime, undefined, { ref: false });
+    await wait(stateChangeTimeMs, undefined, { ref: false });
     if (this.#state !== "normal") return;
     const display = "[[screen.availLeft, screen.availWidth], [screen.availTop, screen.availHeight]]";
     const [across, down] = (await this.webContents.executeJavaScript(display)) as [Stretch, Stretch];
-    await this.#look();
+    await this.#updateState();
     const { x, y, width, height } = this.#bounds;
-    if (isInSight([x, width], across) && isInSight([y, height], down)) return;
+    if (isOnScreen([x, width], across) && isOnScreen([y, height], down)) return;
     this.setBounds({ x: moveInto([x, width], across), y: moveInto([y, height], down) });
   }
 
   /**
    * Tiling desktops don't minimize windows, so a hidden one may still be visible and in use. It counts as shown then.
    */
-  async #noticeStay(): Promise<void> {
-    await this.#look();
+  async #detectVisible(): Promise<void> {
+    await this.#updateState();
     // Meanwhile the window may have been shown and hidden again.
-    const isSettled = Date.now() - this.#lastHidden >= hidingTime;
+    const isSettled = Date.now() - this.#lastHidden >= stateChangeTimeMs;
     if (!this.#isHidden || !isSettled || this.#state === "minimized") return;
     this.#isFocused = Boolean(await this.webContents.executeJavaScript("document.hasFocus()"));
-    this.#tellSeen();
+    this.#emitShown();
   }
 
   async #change(
@@ -213,9 +213,9 @@ export class BrowserWindow extends EventEmitter {
     if (!page) return;
     const windowId = id ?? (await page.browser.send("Browser.getWindowForTarget", { targetId: page.target })).windowId;
     await page.browser.send("Browser.setWindowBounds", { windowId, bounds });
-    await this.#look();
+    await this.#updateState();
     if ("windowState" in bounds && bounds.windowState === "minimized")
-      setTimeout(() => void this.#noticeStay().catch(() => {}), hidingTime).unref();
+      setTimeout(() => void this.#detectVisible().catch(() => {}), stateChangeTimeMs).unref();
   }
 
   #setState(state: State): void {
@@ -246,7 +246,7 @@ export class BrowserWindow extends EventEmitter {
    * Called when the page is gone, because it was closed or its browser has ended. If the host refuses to close the
    * window, the program has no usable window left.
    */
-  #lose(page: OpenPage): void {
+  #onPageLost(page: OpenPage): void {
     if (this.#page !== page) return;
     this.#page = undefined;
     this.#isFocused = false;
@@ -289,7 +289,7 @@ export class BrowserWindow extends EventEmitter {
     this.#isHidden = false;
     // The window may still be in the process of being hidden.
     if (this.#state === "minimized" || (wasHidden && this.#page)) this.#bringBack();
-    else void this.#comeIntoSight().catch(() => {});
+    else void this.#moveOntoScreen().catch(() => {});
     this.focus();
     if (wasHidden) this.emit("show");
   }
@@ -332,7 +332,7 @@ export class BrowserWindow extends EventEmitter {
 
   setBounds(bounds: Partial<Bounds>): void {
     this.#bounds = { ...this.#bounds, ...bounds };
-    this.#hasPlace ||= bounds.x !== undefined;
+    this.#hasPosition ||= bounds.x !== undefined;
     const { x: left, y: top, width, height } = bounds;
     this.#change({ left, top, width, height }).catch((fault) => record("bounds refused", bounds, String(fault)));
   }

@@ -58,17 +58,17 @@ export async function showMenu(rows: MenuRow[], x: number, y: number): Promise<n
   const { width, height } = dialog.getBoundingClientRect();
   dialog.style.left = `${Math.max(0, Math.min(x, innerWidth - width))}px`;
   dialog.style.top = `${Math.max(0, Math.min(y, innerHeight - height))}px`;
-  let isBeside = false;
+  let isOutside = false;
   dialog.addEventListener("pointerdown", ({ target, button, clientX, clientY }) => {
     const { left, right, top, bottom } = dialog.getBoundingClientRect();
-    isBeside = clientX < left || clientX > right || clientY < top || clientY > bottom;
+    isOutside = clientX < left || clientX > right || clientY < top || clientY > bottom;
     // A right click beside the menu closes it, so that another menu can open there.
     if (target === dialog && button) dialog.close();
   });
   dialog.addEventListener("click", ({ target, clientX, clientY }) => {
     if (target !== dialog) return;
     dialog.close();
-    if (!isBeside) return;
+    if (!isOutside) return;
     // The page handles this like a click beside its own menus: it may open the dialog or field at that position.
     const click = new MouseEvent("click", { bubbles: true, detail: 1, clientX, clientY });
     document.documentElement.dispatchEvent(click);

@@ -4,7 +4,7 @@
  */
 
 /** How long a busy computer may take to bring the window forward. */
-const longestWay = 5000;
+const maxActivationMs = 5000;
 let lastCall = Number.NEGATIVE_INFINITY;
 /**
  * Set while the window is in front without a user action. The browser gives it the focus, but it ignores all keys and
@@ -16,11 +16,11 @@ export const isWindowInactive = (): boolean => isInactive;
 /** The message with which a page passes this on to the embedded page that has the focus. */
 const comesForward = "orvane: the window comes forward";
 /** How long to wait for the embedded page. The window can't wait longer, for example during an incoming call. */
-const longestWait = 2000;
+const maxWaitMs = 2000;
 
 export async function waitForTypingPause(): Promise<void> {
   // If an embedded page has the focus, the user is already typing in this window. The host doesn't know that.
-  if (!document.hasFocus()) await expectForeignKeys();
+  if (!document.hasFocus()) await ignoreKeys();
 }
 
 /** Called when the user turns to the window. Returns true if it had come forward by itself. */
@@ -31,7 +31,7 @@ export function acceptKeys(): boolean {
   return wasInactive;
 }
 
-async function expectForeignKeys(): Promise<void> {
+async function ignoreKeys(): Promise<void> {
   isInactive = true;
   lastCall = performance.now();
   const { activeElement } = document;
@@ -40,38 +40,38 @@ async function expectForeignKeys(): Promise<void> {
   activeElement.contentWindow?.postMessage(comesForward, "*", [port2]);
   await new Promise((resolve) => {
     port1.onmessage = resolve;
-    setTimeout(resolve, longestWait);
+    setTimeout(resolve, maxWaitMs);
   });
   port1.close();
 }
 
 /** Lets an embedded page learn from the page around it that the window comes forward. */
-export function hearOfWindow(): void {
+export function followParentWindow(): void {
   addEventListener("message", (event) => {
     if (event.source !== parent || event.data !== comesForward) return;
     event.stopImmediatePropagation();
-    void expectForeignKeys().then(() => event.ports[0]?.postMessage("learnt"));
+    void ignoreKeys().then(() => event.ports[0]?.postMessage("learnt"));
   });
 }
 
 /** After a pause of this length, the user may be looking at this window and expect their keystrokes to arrive. */
-const pause = 1000;
+const typingPauseMs = 1000;
 
-export function ignoreKeysUntilActive(turned?: () => void): void {
+export function ignoreKeysUntilActive(onActivated?: () => void): void {
   let lastKey = performance.now();
-  const passOver = (event: Event): void => {
+  const ignoreEvent = (event: Event): void => {
     if (!isInactive) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     // The client then explains why the keys are ignored.
-    if (event.timeStamp - lastKey > pause) dispatchEvent(new Event("keysheld"));
+    if (event.timeStamp - lastKey > typingPauseMs) dispatchEvent(new Event("keysheld"));
     lastKey = event.timeStamp;
   };
-  for (const event of ["keydown", "beforeinput"]) addEventListener(event, passOver, { capture: true });
+  for (const event of ["keydown", "beforeinput"]) addEventListener(event, ignoreEvent, { capture: true });
   addEventListener("focus", ({ timeStamp }) => {
     // Only the first focus event after the call is automatic. The next one is a user action.
-    if (timeStamp - lastCall < longestWay) lastCall = Number.NEGATIVE_INFINITY;
+    if (timeStamp - lastCall < maxActivationMs) lastCall = Number.NEGATIVE_INFINITY;
     else acceptKeys();
   });
-  addEventListener("pointerdown", () => acceptKeys() && turned?.(), { capture: true });
+  addEventListener("pointerdown", () => acceptKeys() && onActivated?.(), { capture: true });
 }

@@ -24,7 +24,7 @@ type Listener = (event: object, ...args: unknown[]) => void;
 /**
  * Byte arrays of this size would block the page if they were part of a message, so the host fetches them separately.
  */
-const longBytes = 100_000;
+const minSeparateBytes = 100_000;
 
 const callHost = window.orvaneShellCall;
 if (callHost && window === window.top) start(callHost);
@@ -33,13 +33,13 @@ delete window.orvaneShellCall;
 
 function start(callHost: (text: string) => void): void {
   const codec = createCodec({
-    write: (bytes) => (bytes.length < longBytes ? bytes.toBase64() : layOut(bytes)),
+    write: (bytes) => (bytes.length < minSeparateBytes ? bytes.toBase64() : storeSeparately(bytes)),
     read: (text) => Uint8Array.fromBase64(text),
   });
   const listeners = new Map<string, Set<Listener>>();
   const questions = new Map<number, PromiseWithResolvers<unknown>>();
   const files = new Map<number, File>();
-  const laidOut = new Map<string, Blob>();
+  const separateBytes = new Map<string, Blob>();
   /**
    * The last ID of a request or a large byte array. It starts with the current time, so that late answers to the page
    * before a reload match nothing.
@@ -54,10 +54,10 @@ function start(callHost: (text: string) => void): void {
     callHost(names.length ? codec.encode(["fetch", names, message]) : message);
   }
 
-  function layOut(bytes: Uint8Array): string {
+  function storeSeparately(bytes: Uint8Array): string {
     const name = `#${++lastNumber}`;
     names.push(name);
-    laidOut.set(name, new Blob([bytes as Uint8Array<ArrayBuffer>]));
+    separateBytes.set(name, new Blob([bytes as Uint8Array<ArrayBuffer>]));
     return name;
   }
 
@@ -69,7 +69,7 @@ function start(callHost: (text: string) => void): void {
     return waiting.promise;
   }
 
-  function take(message: FromHost): void {
+  function handleMessage(message: FromHost): void {
     if ("channel" in message) {
       for (const listener of listeners.get(message.channel) ?? []) {
         // An error in one listener must not keep the others from receiving the message.
@@ -104,15 +104,15 @@ function start(callHost: (text: string) => void): void {
     receive: (texts) => {
       for (const text of texts) {
         const message = "<+>".includes(text[0] ?? "") ? join(text) : text;
-        if (message) take(codec.decode(message) as FromHost);
+        if (message) handleMessage(codec.decode(message) as FromHost);
       }
     },
     menu: showMenu,
     box: showBox,
     file: (question) => files.get(question),
     bytes: (name) => {
-      const blob = laidOut.get(name);
-      laidOut.delete(name);
+      const blob = separateBytes.get(name);
+      separateBytes.delete(name);
       return blob;
     },
     passOverTyping: waitForTypingPause,
@@ -172,7 +172,7 @@ function refuseSockets(): void {
  * A delay before each notification, because the browser can't withdraw one while it is being shown. Of several in quick
  * succession, only the last one appears.
  */
-const settleTime = 200;
+const notificationDelayMs = 200;
 
 function notifications(): Pick<PageSide, "notify" | "withdraw"> {
   const wanted = new Map<number, Notification | undefined>();
@@ -183,7 +183,7 @@ function notifications(): Pick<PageSide, "notify" | "withdraw"> {
   return {
     notify: async (id, title, options) => {
       wanted.set(id, undefined);
-      await new Promise((settled) => setTimeout(settled, settleTime));
+      await new Promise((settled) => setTimeout(settled, notificationDelayMs));
       if (!wanted.has(id)) return "close";
       const notification = new Notification(title, options);
       wanted.set(id, notification);

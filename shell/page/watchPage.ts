@@ -1,5 +1,5 @@
 import type { FromPage, MenuTarget } from "./contract.ts";
-import { hearOfWindow, ignoreKeysUntilActive, isWindowInactive } from "./inactiveWindow.ts";
+import { followParentWindow, ignoreKeysUntilActive, isWindowInactive } from "./inactiveWindow.ts";
 
 type Tell = <K extends keyof FromPage>(kind: K, ...data: FromPage[K]) => void;
 
@@ -11,8 +11,8 @@ export function watchPage(tell: Tell): void {
   watchWindow(tell);
   watchLinks(tell);
   watchContextMenu(tell);
-  silenceBrowserKeys();
-  silenceHistory();
+  disableBrowserKeys();
+  disableHistoryKeys();
 }
 
 /**
@@ -42,8 +42,8 @@ export function watchFrame(tell: Tell): void {
     tell("open", url, "");
   });
   ignoreKeysUntilActive();
-  hearOfWindow();
-  silenceBrowserKeys();
+  followParentWindow();
+  disableBrowserKeys();
   addEventListener("contextmenu", (event) => {
     const { isEditable, selectionText, linkURL, srcURL } = describeTarget(event);
     // In other places, the browser's menu would offer to reload the client or show its source.
@@ -151,7 +151,7 @@ const browserKeys = new Set([
 const reloadKeys = new Set(["F5", "Ctrl+F5", "Ctrl+KeyR"]);
 
 /** Disables the browser's shortcuts, which a desktop window doesn't have. The page still receives the events. */
-function silenceBrowserKeys(): void {
+function disableBrowserKeys(): void {
   addEventListener(
     "keydown",
     (event) => {
@@ -175,7 +175,7 @@ function silenceBrowserKeys(): void {
  * Disables the keys and mouse buttons for back and forward. They would navigate embedded server pages, even hidden ones
  * with unsaved text.
  */
-function silenceHistory(): void {
+function disableHistoryKeys(): void {
   // On macOS, these keys move the cursor by a word.
   const arrows = navigator.platform.startsWith("Mac") ? [] : ["ArrowLeft", "ArrowRight"];
   const silence = (event: Event, isHistory: boolean) => isHistory && event.preventDefault();

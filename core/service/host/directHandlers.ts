@@ -68,7 +68,7 @@ export function directTransfers(host: HostContext, shell: Shell, window: Browser
 
 /** Returns the ports for incoming files. They are configurable so that a firewall can allow them. */
 function receivePorts(settings: WindowSettings): { control: PortRange; data: PortRange } {
-  const port = (name: string, usual: number): number => Number(settings[name]) || usual;
+  const port = (name: string, defaultPort: number): number => Number(settings[name]) || defaultPort;
   if (Number(settings.SendFilesRandomPorts ?? 1)) {
     const first = port("SendFilesRandomPortStart", 10_000);
     const range = { first, last: Math.max(first, port("SendFilesRandomPortEnd", 20_000)) };

@@ -12,7 +12,7 @@ import { type HostContext, type HostHandlers, HostRefusal } from "./handlers.ts"
 import type { Shell } from "./program.ts";
 
 const { eFtpError, eFtpNotConnected } = CMD.errHost;
-const reportTime = 200;
+const reportIntervalMs = 200;
 
 /** Lets the page browse the server's file area and download from it, over one connection at a time. */
 export function ftpHandlers({ settings, send }: HostContext, shell: Shell, window: BrowserWindow) {
@@ -67,7 +67,7 @@ export function ftpHandlers({ settings, send }: HostContext, shell: Shell, windo
       send(CMD.ec_file_download_start, [rayID, "ftp", filePath]);
       try {
         const isWhole = await ftp.download(path, filePath, (bytes) => {
-          if (Date.now() - lastReport >= reportTime) report(bytes);
+          if (Date.now() - lastReport >= reportIntervalMs) report(bytes);
         });
         if (isWhole) report(total);
         send(isWhole ? CMD.ec_file_download_complete : CMD.ec_file_download_aborted, rayID);

@@ -76,18 +76,18 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
     host.settings.webPath = { ...defaultWebServices };
   });
 
-  const notices = createNotifications(shell, window, tray, host);
+  const notifications = createNotifications(shell, window, tray, host);
   const direct = directTransfers(host, shell, window);
   const onDisconnect = (): void => {
-    notices.breakBlink();
+    notifications.breakBlink();
     direct.stopReceiving();
   };
   const handlers: Required<HostHandlers> = {
-    ...windowHandlers(shell, window, program, tray, notices),
+    ...windowHandlers(shell, window, program, tray, notifications),
     ...sessionHandlers(host, onDisconnect, watchIdleTime(shell.powerMonitor, send), openLink),
     ...settingsHandlers(host, () => {
       applySettings();
-      if (!Number(host.settings.client_settings.EventsTrayBlinkOnTaskBar)) notices.breakBlink();
+      if (!Number(host.settings.client_settings.EventsTrayBlinkOnTaskBar)) notifications.breakBlink();
     }),
     ...serverHandlers(host),
     ...storageHandlers(host, liveLogin),

@@ -2,8 +2,8 @@ import type { PowerMonitor } from "electron";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import type { SendToPage } from "./handlers.ts";
 
-const pollTime = 2000;
-const usualMinutes = 15;
+const pollIntervalMs = 2000;
+const defaultMinutes = 15;
 
 /**
  * Notifies the page when the user becomes idle or active again. It may get the same message several times in a row.
@@ -23,7 +23,7 @@ export function watchIdleTime(monitor: PowerMonitor, send: SendToPage): (autoAwa
   });
 
   return (autoAwayMinutes) => {
-    const threshold = (autoAwayMinutes || usualMinutes) * 60;
+    const threshold = (autoAwayMinutes || defaultMinutes) * 60;
     let isIdle = false;
     // The login has set the user's status to online, so it must be corrected.
     if (isLocked) send(CMD.ec_enter_to_idle);
@@ -33,6 +33,6 @@ export function watchIdleTime(monitor: PowerMonitor, send: SendToPage): (autoAwa
       const wasIdle = isIdle;
       isIdle = monitor.getSystemIdleTime() >= threshold;
       if (isIdle !== wasIdle) send(isIdle ? CMD.ec_enter_to_idle : CMD.ec_quit_from_idle);
-    }, pollTime);
+    }, pollIntervalMs);
   };
 }

@@ -18,22 +18,22 @@ export type Route =
   | { to: "fileArea"; target: string }
   | { to: "nowhere" };
 
-interface Surroundings {
+interface Context {
   webPath: Pick<WebServices, "AliasFiles" | "AliasKanban" | "AliasForum">;
   uin: Numeric | undefined;
   platform?: string;
 }
 
 /** Schemes that every desktop has a program for and that users expect. They open without confirmation. */
-const usual = new Set(["http:", "https:", "mailto:", "tel:"]);
+const commonSchemes = new Set(["http:", "https:", "mailto:", "tel:"]);
 /** Schemes that could read a file or run code in the link itself. They never open. */
-const closed = new Set(["file:", "javascript:", "data:", "blob:", "about:", "chrome:", "view-source:"]);
+const blockedSchemes = new Set(["file:", "javascript:", "data:", "blob:", "about:", "chrome:", "view-source:"]);
 
 const pages = /\.(?:html?|css|php)$/;
 export const pictures = /\.(?:png|gif|jpe?g|bmp|psd)$/;
 const nowhere: Route = { to: "nowhere" };
 
-export function routeOf(link: string, { webPath, uin, platform = process.platform }: Surroundings): Route {
+export function routeOf(link: string, { webPath, uin, platform = process.platform }: Context): Route {
   const settings = /^darwin:\/\/(mic|cam)$/.exec(link)?.[1];
   if (settings) return { to: "outside", target: `${privacySettings}${settings === "mic" ? "Microphone" : "Camera"}` };
   if (link.startsWith("darwin:")) return nowhere;
@@ -45,13 +45,13 @@ export function routeOf(link: string, { webPath, uin, platform = process.platfor
     return { to: "fileArea", target };
   }
   if (/^ftp/i.test(link)) return { to: "ftp", target: link };
-  if (/^(?:local:\/\/|folder:)/.test(link)) return { to: "folder", target: placeOf(link, platform) };
+  if (/^(?:local:\/\/|folder:)/.test(link)) return { to: "folder", target: folderOf(link, platform) };
 
   const url = URL.parse(link);
   // A scheme of one letter is a Windows drive.
-  if (!url || closed.has(url.protocol) || url.protocol.length < 3) return nowhere;
+  if (!url || blockedSchemes.has(url.protocol) || url.protocol.length < 3) return nowhere;
   if (isServerLink(url)) return serverRoute(url, link, webPath);
-  return { to: usual.has(url.protocol) ? "outside" : "foreign", target: link };
+  return { to: commonSchemes.has(url.protocol) ? "outside" : "foreign", target: link };
 }
 
 const privacySettings = "x-apple.systempreferences:com.apple.preference.security?Privacy_";
@@ -72,7 +72,7 @@ export function isAtWebPort({ port }: URL): boolean {
   return Number(port || usualPort) === Number(PortNode || usualPort);
 }
 
-function serverRoute(url: URL, link: string, { AliasFiles, AliasKanban, AliasForum }: Surroundings["webPath"]): Route {
+function serverRoute(url: URL, link: string, { AliasFiles, AliasKanban, AliasForum }: Context["webPath"]): Route {
   const { pathname, search, hash } = url;
   const target = ovServerURL(link) + pathname + search + hash;
   const isBelow = (...folders: string[]): boolean => pathname.startsWith(`/${folders.join("/")}/`);
@@ -91,7 +91,7 @@ function serverRoute(url: URL, link: string, { AliasFiles, AliasKanban, AliasFor
  * program in place of the folder: the separator at the end prevents it from being run. On macOS that isn't enough for
  * app bundles, which are folders themselves.
  */
-function placeOf(link: string, platform: string): string {
+function folderOf(link: string, platform: string): string {
   const isShare = link.startsWith("local://");
   if (platform === "win32") {
     const path = decoded(link).replace("local://", "\\\\").replaceAll("/", "\\").replace("folder:", "");

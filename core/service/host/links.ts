@@ -10,7 +10,7 @@ import type { HostContext } from "./handlers.ts";
 import { isAtWebPort, isServerLink, routeOf } from "./linkRoutes.ts";
 import type { Shell } from "./program.ts";
 
-interface Surroundings {
+interface Context {
   host: Pick<HostContext, "settings" | "send">;
   shell: Pick<Shell, "shell" | "dialog">;
   window: BrowserWindow;
@@ -19,7 +19,7 @@ interface Surroundings {
 }
 
 /** Returns the function that opens a clicked link. */
-export function handleRedirect({ host, shell, window, uin, showPicture }: Surroundings): (link: string) => void {
+export function handleRedirect({ host, shell, window, uin, showPicture }: Context): (link: string) => void {
   const { openExternal, openPath } = shell.shell;
 
   async function open(link: string): Promise<unknown> {
@@ -40,14 +40,14 @@ export function handleRedirect({ host, shell, window, uin, showPicture }: Surrou
         return process.platform === "win32" ? startExplorer(route.target) : openExternal(route.target);
       case "folder":
         // Opening a folder on another computer reveals the user's identity to its owner.
-        if (!/^(?:[a-z]:\\|\/)/i.test(route.target) && !(await isMeant(route.target))) return;
+        if (!/^(?:[a-z]:\\|\/)/i.test(route.target) && !(await confirmByUser(route.target))) return;
         return openExternal(route.target).catch(async (failure) => {
           error(`Error open url: ${route.target} ${messageOf(failure)}`);
           const problem = await openPath(route.target);
           if (problem) error(`Error open: ${route.target} ${problem}`);
         });
       case "foreign":
-        return (await isMeant(route.target)) && openExternal(route.target);
+        return (await confirmByUser(route.target)) && openExternal(route.target);
       case "outside":
         return openExternal(route.target);
     }
@@ -56,7 +56,7 @@ export function handleRedirect({ host, shell, window, uin, showPicture }: Surrou
   /**
    * Asks the user for confirmation, because the link starts a program or contacts a computer that they may not expect.
    */
-  async function isMeant(link: string): Promise<boolean> {
+  async function confirmByUser(link: string): Promise<boolean> {
     const { response } = await shell.dialog.showMessageBox(window, {
       type: "question",
       message: ovLang(4),

@@ -3,7 +3,7 @@ import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { error, messageOf, warn } from "../quorlConsole.ts";
 import { OVPathes } from "../records.ts";
 import type { HostContext } from "./handlers.ts";
-import { bringForward, pageAnswers, type Shell } from "./program.ts";
+import { bringForward, type Shell, waitForPage } from "./program.ts";
 import type { Tray } from "./Tray.ts";
 
 /** Draws the user's attention while the window isn't in front. */
@@ -17,13 +17,13 @@ export interface Notifications {
   setTitle(title: string): void;
 }
 
-const badgeTime = 500;
+const badgeDelayMs = 500;
 /** In milliseconds. A click that comes sooner after a change is meant for the previous notification. */
-const readingTime = 500;
+const minReadingTimeMs = 500;
 
 interface Shown {
   notice: Notification;
-  isThere: boolean;
+  isShown: boolean;
   itemID: string;
   /** When the first of consecutive notifications about this item was shown. */
   since: number;
@@ -32,14 +32,14 @@ interface Shown {
 }
 
 /** Returns the item that a click at this moment is meant for. */
-const readIn = ({ itemID, since, before }: Shown): string =>
-  performance.now() - since < readingTime ? before : itemID;
+const itemForClick = ({ itemID, since, before }: Shown): string =>
+  performance.now() - since < minReadingTimeMs ? before : itemID;
 
 /**
  * Characters that XML doesn't allow, such as the vertical tab that presentations use as a line break. Windows receives
  * notifications as XML and would show none; on other desktops, some of these characters crash the browser.
  */
-const unshowable = /[^\P{Cc}\n\t]|\p{Noncharacter_Code_Point}/gu;
+const invalidCharacters = /[^\P{Cc}\n\t]|\p{Noncharacter_Code_Point}/gu;
 
 export function createNotifications(shell: Shell, window: BrowserWindow, tray: Tray, host: HostContext): Notifications {
   let current: Shown | undefined;
@@ -60,28 +60,28 @@ export function createNotifications(shell: Shell, window: BrowserWindow, tray: T
   };
 
   const popUp = (title: string, text: string, itemID: string): void => {
-    const last = current?.isThere ? current : undefined;
+    const last = current?.isShown ? current : undefined;
     hide();
     const notice = new shell.Notification({
-      title: title.replace(unshowable, " "),
-      body: text.replace(unshowable, " "),
+      title: title.replace(invalidCharacters, " "),
+      body: text.replace(invalidCharacters, " "),
       silent: true,
       icon: `${OVPathes.Images}256x256.png`,
     });
     const { since, before } =
-      last?.itemID === itemID ? last : { since: performance.now(), before: last ? readIn(last) : itemID };
-    const shown: Shown = { notice, isThere: true, itemID, since, before };
+      last?.itemID === itemID ? last : { since: performance.now(), before: last ? itemForClick(last) : itemID };
+    const shown: Shown = { notice, isShown: true, itemID, since, before };
     current = shown;
     notice.on("close", () => {
-      shown.isThere = false;
+      shown.isShown = false;
     });
     notice.on("click", async () => {
-      shown.isThere = false;
-      host.send(CMD.ec_open_dialog, { itemID: readIn(shown) });
+      shown.isShown = false;
+      host.send(CMD.ec_open_dialog, { itemID: itemForClick(shown) });
       notice.close();
       // Waits until a busy page has switched the dialog. Otherwise the user's first keystrokes would go to the previous
       // one.
-      await pageAnswers(window);
+      await waitForPage(window);
       bringForward(window);
     });
     notice.on("failed", (_event, reason) => error(`Notification failed: ${reason}`));
@@ -114,7 +114,7 @@ export function createNotifications(shell: Shell, window: BrowserWindow, tray: T
   const setBadge = (count: number): void => {
     msgCount = count;
     // Debounces the badge, because many messages may arrive at once.
-    if (!isBadgePending) setTimeout(showBadge, badgeTime);
+    if (!isBadgePending) setTimeout(showBadge, badgeDelayMs);
     isBadgePending = true;
   };
 

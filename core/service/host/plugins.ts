@@ -8,7 +8,7 @@ import { jPackage } from "../records.ts";
 import type { SendToPage } from "./handlers.ts";
 import type { Shell } from "./program.ts";
 
-const stopGrace = 2000;
+const stopTimeoutMs = 2000;
 
 /** Connects the window to the plugin host. */
 export interface Plugins {
@@ -54,7 +54,7 @@ export function createPlugins({ dialog, utilityProcess }: Shell, window: Browser
       }
     },
     async stop() {
-      await (await loaded)?.shutdownAll(stopGrace);
+      await (await loaded)?.shutdownAll(stopTimeoutMs);
     },
   };
 }

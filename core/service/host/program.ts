@@ -21,7 +21,7 @@ export interface Program {
 }
 
 /** Even a busy page responds within a second. */
-const patience = 5000;
+const responseTimeoutMs = 5000;
 
 export function createProgram(shell: Shell, window: BrowserWindow, stopPlugins: () => Promise<void>): Program {
   let arePluginsStopped = false;
@@ -39,7 +39,7 @@ export function createProgram(shell: Shell, window: BrowserWindow, stopPlugins: 
   return {
     closeProgram,
     async closeHungProgram() {
-      if (!(await pageAnswers(window))) await closeProgram();
+      if (!(await waitForPage(window))) await closeProgram();
     },
     showProgram: () => bringForward(window),
     hideProgram() {
@@ -59,9 +59,9 @@ export function createProgram(shell: Shell, window: BrowserWindow, stopPlugins: 
 }
 
 /** Waits until the page can handle events. Resolves to false if it hangs. */
-export function pageAnswers({ webContents }: BrowserWindow): Promise<boolean> {
+export function waitForPage({ webContents }: BrowserWindow): Promise<boolean> {
   const answer = webContents.executeJavaScript("true").catch(() => true);
-  return Promise.race([answer, wait(patience, false)]);
+  return Promise.race([answer, wait(responseTimeoutMs, false)]);
 }
 
 /** Shows a window that is hidden, minimized or behind others. */

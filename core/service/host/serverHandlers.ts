@@ -10,8 +10,8 @@ import { type HostContext, type HostHandlers, HostRefusal } from "./handlers.ts"
 import { findIdx, findSaved, listIdFor } from "./serverList.ts";
 
 /** Limits for answers to the search. Any computer on the network can send them, without end. */
-const mostServers = 200;
-const longestText = 200;
+const maxServers = 200;
+const maxTextLength = 200;
 
 /** A server's values as the page sends them, with the row ID of a saved one. */
 type SentValues = [...values: ServerValues, rowId?: Numeric];
@@ -27,7 +27,7 @@ export function serverHandlers({ servers, send }: HostContext, interfaces = getN
   const listAnswer = (answer: ServerAnswer, sender: string): void => {
     log(`Find Orvane server: ${sender}`);
     const ID = listIdFor(servers, sender, answer.Port);
-    if (!servers[ID] && Object.keys(servers).length >= mostServers) return;
+    if (!servers[ID] && Object.keys(servers).length >= maxServers) return;
     const { ServName, ServDesc, ...access } = readAnswer(answer);
     const entry = servers[ID] ?? { ID, ServHost: sender, Port: answer.Port };
     // Any computer on the network can answer, so the address and access data of a saved server are never changed.
@@ -86,7 +86,7 @@ export function serverHandlers({ servers, send }: HostContext, interfaces = getN
 function readAnswer(answer: ServerAnswer): Partial<ServerEntry> {
   const text = (key: string): string | undefined => {
     const value = answer[key];
-    return typeof value === "string" ? value.slice(0, longestText) : undefined;
+    return typeof value === "string" ? value.slice(0, maxTextLength) : undefined;
   };
   return {
     ServName: text("ServName"),

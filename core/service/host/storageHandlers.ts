@@ -79,7 +79,7 @@ export function storageHandlers({ settings, servers }: HostContext, liveLogin: (
       const key = dialogsKey();
       if (!key[0] || !key[1]) return warn("The list of dialogs is not kept: its server is not saved yet");
       const recent = { ...recentOf(key), ...entries };
-      if (Object.keys(recent).length <= mostRecent) {
+      if (Object.keys(recent).length <= maxRecentDialogs) {
         userStorage.set([...key, recentDialogs], { value: JSON.stringify(recent) });
         return;
       }
@@ -102,7 +102,7 @@ export function storageHandlers({ settings, servers }: HostContext, liveLogin: (
  * The full list of dialogs may have thousands of entries, and every message changes one. Changed entries are therefore
  * stored separately and merged into the full list when there are more than this.
  */
-const mostRecent = 50;
+const maxRecentDialogs = 50;
 const recentDialogs = "recentDialogs";
 
 /** The key for data that belongs to a user on a server. */

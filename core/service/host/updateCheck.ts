@@ -10,9 +10,9 @@ export interface UpdateOffer {
   version: string | null;
 }
 
-const patience = 10_000;
+const timeoutMs = 10_000;
 /** In characters. */
-const longestAnswer = 4096;
+const maxResponseLength = 4096;
 
 /** Asks the server for a newer version of the client. Errors are logged and count as "none". */
 export async function checkUpdate(): Promise<UpdateOffer> {
@@ -20,7 +20,7 @@ export async function checkUpdate(): Promise<UpdateOffer> {
   if (!canUpdate()) return none;
   let step = "request";
   try {
-    const answer = await ask(`${ovServerURL()}${getUpdateFilePath()}?version=1`, { timeout: patience });
+    const answer = await ask(`${ovServerURL()}${getUpdateFilePath()}?version=1`, { timeout: timeoutMs });
     step = "read";
     if (answer.statusCode !== 200) {
       answer.destroy();
@@ -31,7 +31,7 @@ export async function checkUpdate(): Promise<UpdateOffer> {
     for await (const chunk of answer.setEncoding("utf8")) {
       text += chunk;
       // Leaving the loop closes the connection.
-      if (text.length > longestAnswer) return none;
+      if (text.length > maxResponseLength) return none;
     }
     return readOffer(text) ?? none;
   } catch (failure) {

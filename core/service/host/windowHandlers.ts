@@ -14,7 +14,7 @@ export function windowHandlers(
   window: BrowserWindow,
   program: Program,
   tray: Tray,
-  notices: Notifications,
+  notifications: Notifications,
 ) {
   const setState = ({ visible, minimize, focus }: WindowState): void => {
     if (!visible) program.hideProgram();
@@ -50,7 +50,7 @@ export function windowHandlers(
       tray.hide();
     },
 
-    [CMD.ce_set_title]: (title) => notices.setTitle(String(title)),
+    [CMD.ce_set_title]: (title) => notifications.setTitle(String(title)),
     [CMD.ce_toggle_min_max]: (maximize) => program.maximizeMinimize(maximize),
     [CMD.ce_toggle_kiosk]: (on) => window.setKiosk(Boolean(on)),
     [CMD.ce_set_window_state]: setState,
@@ -64,10 +64,10 @@ export function windowHandlers(
     [CMD.ce_content_protection]: (screenshotsAllowed) => window.setContentProtection(!screenshotsAllowed),
     [CMD.ce_open_dev_tool]: () => window.webContents.openDevTools(),
 
-    [CMD.ce_show_notify]: (title, text, itemID, noBlink) => notices.show(title, text, itemID, Boolean(noBlink)),
-    [CMD.ce_hide_notify]: (itemID) => notices.hide(itemID),
-    [CMD.ce_break_blink]: () => notices.breakBlink(),
-    [CMD.ce_set_badge_count]: (count) => notices.setBadge(Number(count)),
+    [CMD.ce_show_notify]: (title, text, itemID, noBlink) => notifications.show(title, text, itemID, Boolean(noBlink)),
+    [CMD.ce_hide_notify]: (itemID) => notifications.hide(itemID),
+    [CMD.ce_break_blink]: () => notifications.breakBlink(),
+    [CMD.ce_set_badge_count]: (count) => notifications.setBadge(Number(count)),
 
     [CMD.ce_grant_access_media]: async (device) => {
       // Only macOS asks for permission, and only for these devices. The system protects others, such as the screen,

@@ -3,7 +3,7 @@ import { info, messageOf, warn } from "../quorlConsole.ts";
 import { CAP_CHAT_MESSAGES, canRun, hasCapability } from "./eligibility.ts";
 import { resolveTexts } from "./manifestTexts.ts";
 import type { PluginHost } from "./PluginHost.ts";
-import { stopGrace } from "./processes.ts";
+import { stopTimeoutMs } from "./processes.ts";
 
 const languages: unknown[] = ["en", "ru", "uk"];
 
@@ -11,7 +11,7 @@ const languages: unknown[] = ["en", "ru", "uk"];
 export class PluginActivator {
   readonly #host: PluginHost;
   /** Plugins that are being deactivated. Their processes still run, but can't change anything visible. */
-  readonly #leaving = new Set<string>();
+  readonly #deactivating = new Set<string>();
   readonly #warned = new Set<string>();
   #language = "en";
 
@@ -24,7 +24,7 @@ export class PluginActivator {
     return this.#language;
   }
 
-  isLeaving = (id: string): boolean => this.#leaving.has(id);
+  isDeactivating = (id: string): boolean => this.#deactivating.has(id);
 
   /** Activates a plugin in the window if it may run. */
   activate(id: string, lang?: unknown): void {
@@ -32,7 +32,7 @@ export class PluginActivator {
     const gate = this.#host.requireRunnable(id);
     if (!gate) return;
     const { manifest, meta } = gate;
-    processes.forgive(id);
+    processes.resetFailures(id);
     health.setContract(id, manifest.diagnostics);
     if (manifest.kind === "ui+bg" && !manifest.diagnostics && !this.#warned.has(id)) {
       this.#warned.add(id);
@@ -55,13 +55,13 @@ export class PluginActivator {
 
   async deactivate(id: string): Promise<void> {
     const { registry, health, processes } = this.#host;
-    this.#leaving.add(id);
+    this.#deactivating.add(id);
     try {
       this.#host.toWindow(id, "deactivate", { id });
-      await processes.stop(id, stopGrace);
+      await processes.stop(id, stopTimeoutMs);
       if (registry.get(id)) health.set(id, { state: "inactive", bgAlive: false });
     } finally {
-      this.#leaving.delete(id);
+      this.#deactivating.delete(id);
     }
   }
 

@@ -11,7 +11,7 @@ import { isInside } from "./manifest.ts";
 import type { PluginHost } from "./PluginHost.ts";
 
 const { downloadProgress, downloadDone, downloadError } = ovPluginMsg.svc;
-const progressTime = 100;
+const progressIntervalMs = 100;
 
 /** Downloads files into a plugin's own folders. A download continues if the plugin's process ends. */
 export class PluginDownload {
@@ -97,7 +97,7 @@ async function fetchFile(
     const count = new Transform({
       transform(chunk: Buffer, _encoding, done) {
         loaded += chunk.length;
-        if (loaded === total || Date.now() - told > progressTime) {
+        if (loaded === total || Date.now() - told > progressIntervalMs) {
           told = Date.now();
           onProgress({ loaded, total });
         }

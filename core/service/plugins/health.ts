@@ -25,11 +25,11 @@ export class PluginHealthRegistry {
   /** Merges `patch` into the plugin's health. It may come from the plugin itself, which can add members of its own. */
   set(id: string, patch: object): PluginHealth {
     const before = this.#records.get(id);
-    const { ok: _, manifest: __, meta: ___, ...news } = patch as Record<string, unknown>;
+    const { ok: _, manifest: __, meta: ___, ...changes } = patch as Record<string, unknown>;
     for (const text of ["state", "reason", "lastError"]) {
-      if (text in news && typeof news[text] !== "string") delete news[text];
+      if (text in changes && typeof changes[text] !== "string") delete changes[text];
     }
-    const health: PluginHealth = { ...unknownHealth, ...before, ...news };
+    const health: PluginHealth = { ...unknownHealth, ...before, ...changes };
     this.#records.set(id, health);
     if (health.state === before?.state) {
       info(`[plugin:${id}] health ${health.state} (repeat)`, logLevel.L_Extended);

@@ -2,7 +2,7 @@ import type { ContributionState, PluginCalls } from "../../client/modules/cmd/pl
 import type { MessageNote } from "../../client/modules/cmd/pluginRecords.ts";
 
 /** The connection from the plugin's process to the host. */
-interface Line {
+interface HostConnection {
   request(type: string, payload: unknown): Promise<unknown>;
   newDownloadId(): string;
   report(details: unknown): void;
@@ -11,7 +11,7 @@ interface Line {
 export type HostApi = ReturnType<typeof createHostApi>;
 
 /** Creates the API for a plugin's background module. Every call rejects with a message if it fails. */
-export function createHostApi({ request, newDownloadId, report }: Line) {
+export function createHostApi({ request, newDownloadId, report }: HostConnection) {
   const ask = <T extends keyof PluginCalls>(
     type: T,
     payload: PluginCalls[T]["payload"],

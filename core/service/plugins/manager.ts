@@ -21,7 +21,7 @@ export const managerCalls: Handlers = {
     health.forget(String(id));
   },
   "manager.enable": async (host, { id, enabled, lang }) => {
-    await host.packages.inTurn(() => host.activator.setEnabled(String(id), Boolean(enabled), lang));
+    await host.packages.runExclusive(() => host.activator.setEnabled(String(id), Boolean(enabled), lang));
     return managerRow(host, String(id));
   },
   "manager.keepAlive": (host, { id, keepAlive }) => {
@@ -60,11 +60,11 @@ async function checkHealth(host: PluginHost, id: string): Promise<PluginHealth |
   const { health, processes } = host;
   info(`[plugin:${id}] manual health check`);
   if (!host.requireRunnable(id)) return health.get(id);
-  processes.forgive(id);
+  processes.resetFailures(id);
   try {
     processes.send(id, { type: ovPluginMsg.std.healthCheck, payload: {} });
   } catch (failure) {
     return health.set(id, { state: "error", lastError: messageOf(failure) });
   }
-  return (await processes.endIfSilent(id)) ? health.get(id) : undefined;
+  return (await processes.killIfUnresponsive(id)) ? health.get(id) : undefined;
 }

@@ -1,17 +1,17 @@
 import type { Readable } from "node:stream";
 import { info, logLevel, warn } from "../quorlConsole.ts";
 
-const keptLines = 200;
-const longestLine = 65_536;
+const maxLines = 200;
+const maxLineLength = 65_536;
 /** Characters per second. A process that writes more is throttled, so that reading it doesn't keep the host busy. */
-const readBudget = 1_000_000;
+const maxCharactersPerSecond = 1_000_000;
 /** Lines per minute, so that no plugin fills the disk. */
-const logBudget = 300;
+const maxLogLinesPerMinute = 300;
 
 /** Keeps the last lines that a plugin's process has written to stdout or stderr, for diagnostics. */
 export class ProcessOutput {
   /** The latest error message on stderr. */
-  lastComplaint = "";
+  lastErrorLine = "";
   readonly #lines: string[] = [];
   readonly #id: string;
   #logged = 0;
@@ -22,8 +22,8 @@ export class ProcessOutput {
     this.#follow(stdout, (line) => info(`[plugin:${id}] bg: ${line}`, logLevel.L_Extended));
     this.#follow(stderr, (line) => {
       // Node.js prints the source line and its own version around the error message.
-      if (/^\w*Error\b/.test(line) || !this.lastComplaint) this.lastComplaint = line;
-      this.#logWithinBudget(`[plugin:${id}] bg.err: ${line}`);
+      if (/^\w*Error\b/.test(line) || !this.lastErrorLine) this.lastErrorLine = line;
+      this.#logThrottled(`[plugin:${id}] bg.err: ${line}`);
     });
   }
 
@@ -33,7 +33,7 @@ export class ProcessOutput {
     const keep = (line: string): void => {
       if (!line) return;
       this.#lines.push(line);
-      if (this.#lines.length > keptLines) this.#lines.shift();
+      if (this.#lines.length > maxLines) this.#lines.shift();
       log(line);
     };
     let pending = "";
@@ -42,8 +42,8 @@ export class ProcessOutput {
       const lines = (pending + text).split(/\r?\n/);
       pending = lines.pop() ?? "";
       for (const line of lines) keep(line);
-      if (pending.length > longestLine) {
-        keep(pending.slice(0, longestLine));
+      if (pending.length > maxLineLength) {
+        keep(pending.slice(0, maxLineLength));
         pending = "";
       }
       if (read === 0)
@@ -52,18 +52,19 @@ export class ProcessOutput {
           stream.resume();
         }, 1000).unref();
       read += text.length;
-      if (read > readBudget) stream.pause();
+      if (read > maxCharactersPerSecond) stream.pause();
     });
     stream?.on("end", () => keep(pending));
     stream?.on("error", () => {});
   }
 
-  #logWithinBudget(line: string): void {
+  #logThrottled(line: string): void {
     const minute = Math.floor(Date.now() / 60_000);
     if (minute !== this.#minute) this.#logged = 0;
     this.#minute = minute;
     this.#logged++;
-    if (this.#logged <= logBudget) warn(line);
-    if (this.#logged === logBudget) warn(`[plugin:${this.#id}] writes too much: the rest of this minute is left out`);
+    if (this.#logged <= maxLogLinesPerMinute) warn(line);
+    if (this.#logged === maxLogLinesPerMinute)
+      warn(`[plugin:${this.#id}] writes too much: the rest of this minute is left out`);
   }
 }

@@ -29,13 +29,13 @@ export class PluginPackage {
   }
 
   /** Installs a plugin or updates it. An update keeps its settings and its data. */
-  install = (zipPath: string): Promise<InstalledPackage> => this.inTurn(() => this.#install(zipPath));
+  install = (zipPath: string): Promise<InstalledPackage> => this.runExclusive(() => this.#install(zipPath));
 
   /** Deletes a plugin and all of its data. */
-  remove = (id: string): Promise<void> => this.inTurn(() => this.#remove(id));
+  remove = (id: string): Promise<void> => this.runExclusive(() => this.#remove(id));
 
   /** Runs `work` after all earlier changes to plugins. */
-  inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+  runExclusive<Result>(work: () => Promise<Result>): Promise<Result> {
     const turn = this.#last.then(work);
     this.#last = turn.catch(() => {});
     return turn;

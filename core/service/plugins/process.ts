@@ -15,8 +15,8 @@ export type ForkProcess = typeof utilityProcess.fork;
  */
 const bootstrap = fileURLToPath(new URL(import.meta.url.replace(/process(\.\w+)$/, "bootstrap$1")));
 
-const floodTime = 5000;
-const lastWait = 1000;
+const burstPeriodMs = 5000;
+const killTimeoutMs = 1000;
 
 interface ProcessOptions {
   id: string;
@@ -37,7 +37,7 @@ export class PluginProcess {
   isStopping = false;
   #hasExited = false;
   #fault = "";
-  #heard = 0;
+  #messageCount = 0;
   #pongs: (() => void)[] = [];
 
   constructor({ id, fork, modulePath, onMessage, onExit }: ProcessOptions) {
@@ -74,7 +74,7 @@ export class PluginProcess {
     this.#fault ||= "did not end when it was asked to";
     this.#kill();
     // Its files can't be replaced or deleted before it has exited.
-    await Promise.race([this.exited, wait(lastWait, undefined, { ref: false })]);
+    await Promise.race([this.exited, wait(killTimeoutMs, undefined, { ref: false })]);
   }
 
   /** Kills a harmful process. Messages that it has already sent are ignored. */
@@ -95,13 +95,14 @@ export class PluginProcess {
 
   #take(message: unknown, onMessage: ProcessOptions["onMessage"]): void {
     if (this.#fault) return;
-    if (this.#heard === 0)
+    if (this.#messageCount === 0)
       setTimeout(() => {
-        this.#heard = 0;
-      }, floodTime).unref();
-    this.#heard++;
+        this.#messageCount = 0;
+      }, burstPeriodMs).unref();
+    this.#messageCount++;
     const { type, pluginId } = (message ?? {}) as Partial<PluginEnvelope>;
-    if (this.#heard > floodLimit) this.end(`sent more than ${floodLimit} messages within ${floodTime / 1000} seconds`);
+    if (this.#messageCount > floodLimit)
+      this.end(`sent more than ${floodLimit} messages within ${burstPeriodMs / 1000} seconds`);
     else if (type === "pong" && !pluginId) for (const heard of this.#pongs.splice(0)) heard();
     else onMessage(message);
   }

@@ -6,14 +6,14 @@ import { resolveEntry } from "./manifest.ts";
 import type { PluginHost } from "./PluginHost.ts";
 import { PluginProcess } from "./process.ts";
 
-export const stopGrace = 2000;
+export const stopTimeoutMs = 2000;
 const DEFAULT_IDLE_MS = 60_000;
 const DEFAULT_WATCH_MS = 15_000;
 /** A process that doesn't answer a ping for so long is stuck. */
-const pongTime = 5000;
+const pongTimeoutMs = 5000;
 /** A process that exits with an error earlier than this counts as a failed start. */
-const soundRun = 60_000;
-const longestRest = 300_000;
+const minHealthyRunMs = 60_000;
+const maxRestartDelayMs = 300_000;
 
 interface Running {
   process: PluginProcess;
@@ -30,7 +30,7 @@ interface Running {
   /** Whether the plugin has reported its own health. */
   hasReported: boolean;
   /** Messages that arrived during the shutdown. They are delivered to the next process. */
-  late: PluginEnvelope[];
+  queued: PluginEnvelope[];
 }
 
 /** Manages the plugins' processes: starts them on demand, stops idle ones and kills those that hang. */
@@ -39,7 +39,7 @@ export class PluginProcesses {
   readonly #running = new Map<string, Running>();
   readonly #lastOutput = new Map<string, string[]>();
   /** Failed starts of each plugin, and when it may be started again. */
-  readonly #failures = new Map<string, { count: number; restUntil: number }>();
+  readonly #failures = new Map<string, { count: number; retryAt: number }>();
   #requestCount = 0;
   #isClosing = false;
 
@@ -62,7 +62,7 @@ export class PluginProcesses {
     if (!gate) throw new Error(`plugin cannot run: ${health.get(id)?.state ?? "unknown"}`);
     const present = this.#running.get(id);
     if (present) return present;
-    if (Date.now() < (this.#failures.get(id)?.restUntil ?? 0)) throw new Error(health.get(id)?.lastError);
+    if (Date.now() < (this.#failures.get(id)?.retryAt ?? 0)) throw new Error(health.get(id)?.lastError);
     const modulePath = resolveEntry(paths.pluginCode(id), gate.manifest.entry.background);
     info(`[plugin:${id}] bg spawn ${modulePath}`, logLevel.L_Extended);
     const process = new PluginProcess({
@@ -80,7 +80,7 @@ export class PluginProcesses {
       requests: new PluginRequests(),
       // Two tries: after the computer wakes up, the first timeout may expire before the answer was read.
       watchTimer: setInterval(
-        () => void this.endIfSilent(id, 2),
+        () => void this.killIfUnresponsive(id, 2),
         this.#host.options.watchMs ?? DEFAULT_WATCH_MS,
       ).unref(),
       startedAt: Date.now(),
@@ -88,7 +88,7 @@ export class PluginProcesses {
       asksUser: new Set(),
       followsContext: false,
       hasReported: false,
-      late: [],
+      queued: [],
     };
     this.#running.set(id, running);
     health.set(id, { state: "running", bgAlive: true, lastOutput: "" });
@@ -103,8 +103,8 @@ export class PluginProcesses {
   send(id: string, envelope: PluginEnvelope): void {
     const gate = this.#host.requireRunnable(id);
     if (gate?.manifest.kind !== "ui+bg") return;
-    const { process, late } = this.ensure(id, gate);
-    if (process.isStopping) late.push(envelope);
+    const { process, queued } = this.ensure(id, gate);
+    if (process.isStopping) queued.push(envelope);
     else process.send(envelope);
     this.touchIdle(id);
   }
@@ -145,7 +145,7 @@ export class PluginProcesses {
     if (running.isBusy || running.asksUser.size || keepAlive) return;
     running.idleTimer = setTimeout(() => {
       info(`[plugin:${id}] idle timeout — stopping bg`, logLevel.L_Extended);
-      void this.stop(id, stopGrace);
+      void this.stop(id, stopTimeoutMs);
     }, this.#host.options.idleMs ?? DEFAULT_IDLE_MS);
   }
 
@@ -165,10 +165,10 @@ export class PluginProcesses {
    * Kills a process that doesn't answer pings, and returns whether it did. Skips processes that have reported to be
    * busy.
    */
-  async endIfSilent(id: string, tries = 1): Promise<boolean> {
+  async killIfUnresponsive(id: string, tries = 1): Promise<boolean> {
     const running = this.#running.get(id);
     for (let asked = 0; asked < tries; asked++) {
-      if (!running || running.isBusy || (await running.process.answers(pongTime))) return false;
+      if (!running || running.isBusy || (await running.process.answers(pongTimeoutMs))) return false;
     }
     running?.process.end("does not answer");
     await running?.process.exited;
@@ -183,7 +183,7 @@ export class PluginProcesses {
   }
 
   /** Lets a plugin start again at once after failed starts. */
-  forgive(id: string): void {
+  resetFailures(id: string): void {
     this.#failures.delete(id);
   }
 
@@ -196,24 +196,24 @@ export class PluginProcesses {
     this.#lastOutput.set(id, output.lines());
     this.#running.delete(id);
     running.requests.failAll("plugin process is stopped");
-    if (code === 0 || Date.now() - running.startedAt > soundRun) this.#failures.delete(id);
-    else this.#letRest(id);
+    if (code === 0 || Date.now() - running.startedAt > minHealthyRunMs) this.#failures.delete(id);
+    else this.#delayRestart(id);
     this.#host.health.set(id, {
       state: code === 0 ? "inactive" : "error",
       bgAlive: false,
       lastError: code === 0 ? "" : `exit ${code}`,
-      lastOutput: code === 0 ? "" : output.lastComplaint,
+      lastOutput: code === 0 ? "" : output.lastErrorLine,
       // An older reason doesn't explain this exit, but one that the plugin itself has reported may.
       ...((fault || !running.hasReported) && { reason: fault }),
     });
-    if (this.#isClosing || this.#host.activator.isLeaving(id)) return;
-    for (const envelope of running.late) this.#host.routing.deliver(id, envelope);
+    if (this.#isClosing || this.#host.activator.isDeactivating(id)) return;
+    for (const envelope of running.queued) this.#host.routing.deliver(id, envelope);
   }
 
   /** Delays the next start after repeated failures (exponential backoff). The first retry is immediate. */
-  #letRest(id: string): void {
+  #delayRestart(id: string): void {
     const count = (this.#failures.get(id)?.count ?? 0) + 1;
-    const rest = count < 2 ? 0 : Math.min(longestRest, 5000 * 2 ** (count - 2));
-    this.#failures.set(id, { count, restUntil: Date.now() + rest });
+    const rest = count < 2 ? 0 : Math.min(maxRestartDelayMs, 5000 * 2 ** (count - 2));
+    this.#failures.set(id, { count, retryAt: Date.now() + rest });
   }
 }

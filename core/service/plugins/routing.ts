@@ -162,7 +162,7 @@ export class PluginRouting {
       gate.ok &&
       Boolean(gate.meta.messageStream) &&
       hasCapability(gate.manifest, CAP_CHAT_MESSAGES) &&
-      !this.#host.activator.isLeaving(id)
+      !this.#host.activator.isDeactivating(id)
     );
   }
 
@@ -171,7 +171,7 @@ export class PluginRouting {
     if (!gate.ok || !hasCapability(gate.manifest, CAP_CHAT_MESSAGES)) {
       throw new Error(`capability required: ${CAP_CHAT_MESSAGES}`);
     }
-    if (this.#host.activator.isLeaving(id)) throw new Error("plugin is deactivating");
+    if (this.#host.activator.isDeactivating(id)) throw new Error("plugin is deactivating");
   }
 }
 

@@ -32,7 +32,7 @@ export const isBeingWritten = (path: string): boolean => [...unfinished.values()
 export async function writeAtomically<Result>(
   path: string,
   write: (file: WriteStream) => Promise<Result>,
-  toPlace: (part: string, path: string) => Promise<unknown> = move,
+  moveIntoPlace: (part: string, path: string) => Promise<unknown> = move,
 ): Promise<Result> {
   // Not based on the file's name, which may already be as long as the disk allows.
   const part = join(dirname(path), `${RandomHash(10)}.tmp`);
@@ -41,13 +41,13 @@ export async function writeAtomically<Result>(
   try {
     await once(file, "open");
     const result = await write(file);
-    await closed(file);
+    await waitForClose(file);
     await markAsDownloaded(part);
-    await toPlace(part, path);
+    await moveIntoPlace(part, path);
     return result;
   } catch (failure) {
     // Some systems delete no file that is open.
-    await closed(file.destroy()).catch(() => {});
+    await waitForClose(file.destroy()).catch(() => {});
     await rm(part, { force: true }).catch(() => {});
     throw failure;
   } finally {
@@ -55,6 +55,6 @@ export async function writeAtomically<Result>(
   }
 }
 
-const closed = async (file: WriteStream): Promise<void> => {
+const waitForClose = async (file: WriteStream): Promise<void> => {
   if (!file.closed) await once(file, "close");
 };

@@ -11,9 +11,9 @@ import { percentOf } from "./progress.ts";
 /** Sends a command to the chat server, which forwards it to the other user. */
 export type TellServer = (code: ClientCommandCode, ...args: (string | number)[]) => void;
 
-const reportTime = 500;
+const reportIntervalMs = 500;
 /** Lets the peer's client read the last replies before the connection closes. */
-const farewellTime = 50;
+const closeDelayMs = 50;
 
 /**
  * Sends files directly to another user of the chat server. There is one transfer at a time: first offered, then
@@ -58,21 +58,21 @@ export class DirectUpload {
     const transfer = this.#transfer;
     if (!transfer || this.isUnderWay || Number(UIN) !== Number(transfer.UIN)) return;
     const { myUIN } = transfer;
-    const isKept = (): boolean => this.#transfer === transfer;
+    const isCurrent = (): boolean => this.#transfer === transfer;
     this.#connection = checkInterfaces(String(Interfaces).split(","), Number(Port), Number(myUIN)).then((host) =>
       CreateFtpConnection({ host, port: Port, login: `${myUIN}`, pwd: `${myUIN}` }),
     );
     try {
       const connection = await this.#connection;
-      if (isKept()) await this.#sendFiles(transfer, connection, isKept);
+      if (isCurrent()) await this.#sendFiles(transfer, connection, isCurrent);
       connection.close();
-      if (!isKept()) return;
+      if (!isCurrent()) return;
       this.#tellServer(CMD.cs_files_success_recieved, transfer.UIN);
       this.#send(CMD.ec_file_direct_upload_complete, transfer);
       this.abort();
     } catch (failure) {
       // The user or the peer has aborted the transfer, so there is no error to report.
-      if (!isKept()) return;
+      if (!isCurrent()) return;
       this.abort();
       this.#tellServer(CMD.cs_files_transfer_abort, transfer.UIN);
       const isPeerGone = ["ECONNRESET", "EPIPE"].includes((failure as NodeJS.ErrnoException).code ?? "");
@@ -88,19 +88,19 @@ export class DirectUpload {
     this.#chosen = undefined;
   }
 
-  async #sendFiles(transfer: DirectTransfer, connection: FtpConnection, isKept: () => boolean): Promise<void> {
+  async #sendFiles(transfer: DirectTransfer, connection: FtpConnection, isCurrent: () => boolean): Promise<void> {
     const progress = new Progress(transfer, this.#tellServer, this.#send);
     for (const file of transfer.FilesList) {
-      if (!isKept()) return;
+      if (!isCurrent()) return;
       if (file.dir) await connection.md(file.filePath);
-      else await connection.upload(file.fileName, file.filePath, file.size, progress.moved);
-      if (file.dir || !isKept()) continue;
+      else await connection.upload(file.fileName, file.filePath, file.size, progress.onBytes);
+      if (file.dir || !isCurrent()) continue;
       file.sended = true;
       this.#tellServer(CMD.cs_files_internal_sended_ok_idx, transfer.UIN, file.idx);
-      progress.sent(file);
+      progress.onFileSent(file);
     }
     progress.report(true);
-    await wait(farewellTime);
+    await wait(closeDelayMs);
   }
 }
 
@@ -124,12 +124,12 @@ class Progress {
   }
 
   /** Called with the number of bytes of the current file that have been sent. */
-  readonly moved = (bytes: number): void => {
+  readonly onBytes = (bytes: number): void => {
     this.#current = bytes;
-    if (Date.now() - this.#lastReport >= reportTime) this.report(false);
+    if (Date.now() - this.#lastReport >= reportIntervalMs) this.report(false);
   };
 
-  sent(file: DirectFile): void {
+  onFileSent(file: DirectFile): void {
     this.#filesDone++;
     this.#bytesDone += file.size;
     this.#current = 0;

@@ -15,7 +15,7 @@ import { fileDialogs } from "./fileDialogs.ts";
 import type { ImageCache } from "./imageCache.ts";
 import { nameInLink } from "./safeNames.ts";
 
-interface Surroundings {
+interface Context {
   shell: Shell;
   mainWindow: BrowserWindow;
   cache: ImageCache;
@@ -26,22 +26,22 @@ interface Surroundings {
 
 /** Shows pictures from the server, each in a window of its own. */
 export class ImageWindows {
-  readonly #around: Surroundings;
+  readonly #context: Context;
   /** Save dialogs belong to the window that was opened last. */
   readonly #open = new Set<BrowserWindow>();
 
-  constructor(around: Surroundings) {
-    this.#around = around;
+  constructor(context: Context) {
+    this.#context = context;
     // The page reloads when the user logs out; the next user must not see these pictures.
-    around.mainWindow.webContents.on("did-navigate", () => {
+    context.mainWindow.webContents.on("did-navigate", () => {
       for (const window of this.#open) window.close();
     });
   }
 
   async displayImage(link: string): Promise<void> {
-    const { shell, mainWindow, cache, downloads, freshLink } = this.#around;
+    const { shell, mainWindow, cache, downloads, freshLink } = this.#context;
     const url = freshLink(link);
-    if (!url) return downloads.tellFailure("Download session is not ready");
+    if (!url) return downloads.reportFailure("Download session is not ready");
     const name = imageFileName(url);
     // Opens on the display where the picture was clicked.
     const [x, y] = mainWindow.getPosition();
@@ -59,7 +59,7 @@ export class ImageWindows {
     window.once("closed", () => this.#open.delete(window));
     window.removeMenu();
     window.maximize();
-    this.#obey(window);
+    this.#handleControls(window);
 
     const cached = cache.ensureCached(url).catch((failure) => {
       log(`imageCache fallback: ${messageOf(failure)}`);
@@ -80,7 +80,7 @@ export class ImageWindows {
   }
 
   async #save(link: string, name: string, cached?: string): Promise<void> {
-    const { shell, mainWindow, downloads, freshLink } = this.#around;
+    const { shell, mainWindow, downloads, freshLink } = this.#context;
     const path = await fileDialogs(shell, [...this.#open].at(-1) ?? mainWindow).openDialogDownload("", name);
     if (!path) return;
     if (cached) {
@@ -93,7 +93,7 @@ export class ImageWindows {
     } else await downloads.download(freshLink(link), path);
   }
 
-  #obey(window: BrowserWindow): void {
+  #handleControls(window: BrowserWindow): void {
     const controls: Record<PictureControl, () => void> = {
       close: () => window.close(),
       min: () => window.minimize(),
@@ -102,7 +102,7 @@ export class ImageWindows {
     const take = (event: { sender: unknown }, control: PictureControl): void => {
       if (event.sender === window.webContents && Object.hasOwn(controls, control)) controls[control]();
     };
-    const { ipcMain } = this.#around.shell;
+    const { ipcMain } = this.#context.shell;
     ipcMain.on("previewCtrl", take);
     window.once("closed", () => ipcMain.off("previewCtrl", take));
   }

@@ -41,11 +41,11 @@ export class BundleFiles {
   readonly #bundle: BundleDownload;
   /** The files that are still to be downloaded, with their target paths. */
   readonly #missing = new Map<BundleFile, string>();
-  readonly #own = new OwnFiles();
+  readonly #written = new WrittenFiles();
 
   constructor(bundle: BundleDownload, parent: string) {
     this.#bundle = bundle;
-    this.root = rootOf(bundle, parent);
+    this.root = getBundleFolder(bundle, parent);
     for (const file of bundle.Files) {
       const { Name, Path } = file;
       const place = Name && placeInside(this.root, Path ? `${Path}/${Name}` : Name);
@@ -88,10 +88,10 @@ export class BundleFiles {
 
   async #fetchOne({ Size }: BundleFile, place: string, fetch: (target: string) => Promise<void>): Promise<void> {
     await makeFolderInside(this.root, dirname(place));
-    const target = await this.#own.freePlace(place);
-    if (Size) await patiently(() => fetch(target));
+    const target = await this.#written.findFreePath(place);
+    if (Size) await retryAfterNetworkErrors(() => fetch(target));
     else await writeAtomically(target, async (stream) => void stream.end());
-    await this.#own.add(target);
+    await this.#written.add(target);
   }
 }
 
@@ -101,7 +101,7 @@ const sizeOf = (files: BundleFile[]): number => files.reduce((sum, { Size }) => 
  * The files that this download has written. They are compared by inode, because the disk decides which names are equal:
  * many ignore case, and some how an accent is encoded.
  */
-class OwnFiles {
+class WrittenFiles {
   readonly #ids = new Set<string>();
 
   async add(path: string): Promise<void> {
@@ -111,7 +111,7 @@ class OwnFiles {
   }
 
   /** Returns the path itself, or the next free one if it is a folder or one of these files. */
-  async freePlace(place: string): Promise<string> {
+  async findFreePath(place: string): Promise<string> {
     const folder = dirname(place);
     const name = await findFreeName(basename(place), async (candidate) => {
       const status = await statusOf(join(folder, candidate));
@@ -125,28 +125,28 @@ const statusOf = (path: string) => lstat(path, { bigint: true }).catch(() => und
 const idOf = ({ dev, ino }: BigIntStats): string => `${dev} ${ino}`;
 
 /** Returns the folder of a bundle, always directly inside `parent`. */
-export function rootOf({ Caption, BundleID }: BundleDownload, parent: string): string {
+export function getBundleFolder({ Caption, BundleID }: BundleDownload, parent: string): string {
   const name = Caption !== "." && Caption !== ".." && sanitizeFileName(Caption, "");
   return join(parent, name || sanitizeFileName(`bundle_${BundleID}`));
 }
 
 /** Delays before each retry of a file. */
-const pauses = [1000, 3000, 10_000];
-const networkFaults =
+const retryDelaysMs = [1000, 3000, 10_000];
+const networkErrorCodes =
   "ECONNRESET ECONNREFUSED EPIPE ETIMEDOUT EHOSTUNREACH ENETUNREACH ERR_STREAM_PREMATURE_CLOSE".split(" ");
 
-function mayPass(failure: NodeJS.ErrnoException): boolean {
+function isTemporary(failure: NodeJS.ErrnoException): boolean {
   const code = failure.code || (failure.cause as NodeJS.ErrnoException | undefined)?.code;
-  return failure instanceof DownloadRefusal || networkFaults.includes(String(code));
+  return failure instanceof DownloadRefusal || networkErrorCodes.includes(String(code));
 }
 
 /** Retries after network errors, so that one broken connection doesn't end a download of thousands of files. */
-async function patiently(work: () => Promise<void>): Promise<void> {
-  for (const pause of pauses) {
+async function retryAfterNetworkErrors(work: () => Promise<void>): Promise<void> {
+  for (const pause of retryDelaysMs) {
     try {
       return await work();
     } catch (failure) {
-      if (!mayPass(failure as NodeJS.ErrnoException)) throw failure;
+      if (!isTemporary(failure as NodeJS.ErrnoException)) throw failure;
       await wait(pause);
     }
   }

@@ -60,7 +60,7 @@ export class Downloads {
         this.#send(CMD.ec_file_download_aborted, rayID);
         return undefined;
       }
-      this.tellFailure(causeText(failure), rayID);
+      this.reportFailure(causeText(failure), rayID);
       throw failure;
     } finally {
       this.#running.delete(rayID);
@@ -89,7 +89,7 @@ export class Downloads {
     this.#running.get(rayID ?? "")?.abort();
   }
 
-  tellFailure(cause: string, rayID = ""): void {
+  reportFailure(cause: string, rayID = ""): void {
     const params = [cause, rayID];
     const code = CMD.errHost.eFileDownload;
     this.#send(CMD.ec_error, { code, msg: ovError(code, params), params });

@@ -43,7 +43,7 @@ export class ContentMismatch extends DamagedFile {
 }
 
 /** Only text is requested compressed: on a local network, compressing anything else takes more time than it saves. */
-const texts = /\.(?:txt|log|csv|tsv|json|xml|html?|css|js|ts|md|sql|svg|rtf|ya?ml|ini|conf)$/i;
+const compressibleFiles = /\.(?:txt|log|csv|tsv|json|xml|html?|css|js|ts|md|sql|svg|rtf|ya?ml|ini|conf)$/i;
 
 /**
  * Downloads a file of the chat server to `path`, completely or not at all. Throws `ContentMismatch` if the file differs
@@ -53,7 +53,7 @@ export async function fetchFile(url: string, path: string, options: FetchOptions
   try {
     const fetched = await writeAtomically(path, async (file) => {
       const answer = await ask(url, {
-        headers: { "accept-encoding": texts.test(new URL(url).pathname) ? "gzip" : "identity" },
+        headers: { "accept-encoding": compressibleFiles.test(new URL(url).pathname) ? "gzip" : "identity" },
         signal: options.signal,
       });
       if (answer.statusCode === 200) return receive(answer, file, options);
@@ -89,25 +89,25 @@ async function receive(answer: IncomingMessage, file: WriteStream, options: Fetc
   });
 
   // The first stream to fail is the cause; the others fail as a consequence.
-  let culprit: string | undefined;
-  const blame = (name: string) => () => {
-    culprit ??= name;
+  let failedPart: string | undefined;
+  const markFailed = (name: string) => () => {
+    failedPart ??= name;
   };
   const writeError = "File write error: ";
-  answer.once("error", blame(""));
-  file.once("error", blame(writeError));
+  answer.once("error", markFailed(""));
+  file.once("error", markFailed(writeError));
   try {
     if (answer.headers["content-encoding"]?.includes("gzip")) {
       const unpacker = createGunzip({ chunkSize: 1 << 16 });
-      unpacker.once("error", blame("Unpack error: ")).on("data", take);
+      unpacker.once("error", markFailed("Unpack error: ")).on("data", take);
       await pipeline(answer, unpacker, file);
     } else {
       answer.on("data", take);
       await pipeline(answer, file);
     }
   } catch (failure) {
-    const Failure = culprit === writeError ? Error : DamagedFile;
-    throw new Failure(`${culprit ?? ""}${messageOf(failure)}`, { cause: failure });
+    const Failure = failedPart === writeError ? Error : DamagedFile;
+    throw new Failure(`${failedPart ?? ""}${messageOf(failure)}`, { cause: failure });
   }
   return { hash: hash.digest("hex"), received };
 }

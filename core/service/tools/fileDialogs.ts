@@ -13,7 +13,7 @@ export interface FileDialogs {
   /** Asks for a folder to save something in. */
   chooseFolderToSave(folder: string): Promise<string | undefined>;
   /** Whether files may be written into a folder. Asks the user if it isn't empty. */
-  mayFill(folder: string): Promise<boolean>;
+  confirmNonEmptyFolder(folder: string): Promise<boolean>;
 }
 
 export function fileDialogs({ dialog }: Pick<Shell, "dialog">, window: BrowserWindow): FileDialogs {
@@ -38,7 +38,7 @@ export function fileDialogs({ dialog }: Pick<Shell, "dialog">, window: BrowserWi
     },
     chooseFolder: (folder) => chooseFolder(folder),
     chooseFolderToSave: (folder) => chooseFolder(folder, { title: ovLang(17), buttonLabel: ovLang(18) }),
-    async mayFill(folder) {
+    async confirmNonEmptyFolder(folder) {
       const present = await readdir(folder).catch(() => []);
       if (!present.length) return true;
       const { response } = await dialog.showMessageBox(window, {

@@ -16,7 +16,7 @@ import { ImageCache } from "./imageCache.ts";
 import { MediaWriter } from "./mediaWriter.ts";
 import { progressInfo, Throttle } from "./progress.ts";
 import { BundleUploads } from "./sendBundle.ts";
-import { loginsOfOne, restoredUpload } from "./sendFile.ts";
+import { sessionsOfCurrentUser, waitForSession } from "./sendFile.ts";
 import type { TemporaryUploads } from "./temporaryUploads.ts";
 import { Uploads } from "./uploadFile.ts";
 import { UserDownloads } from "./userDownloads.ts";
@@ -56,19 +56,19 @@ export function makeFileTools(
   async function placeBundle(bundle: BundleDownload): Promise<BundleFiles | undefined> {
     const parent = await dialogs.chooseFolderToSave(settings.download_folder);
     const files = parent && new BundleFiles(bundle, parent);
-    return files && (await dialogs.mayFill(files.root)) ? files : undefined;
+    return files && (await dialogs.confirmNonEmptyFolder(files.root)) ? files : undefined;
   }
 
   /** Incomplete bundles by the page's ID for them. A retry asks for no folder and downloads only the missing files. */
   const incomplete = new Map<string, BundleFiles>();
 
   async function downloadBundle(bundle: BundleDownload, owner: string): Promise<void> {
-    const own = loginsOfOne(session);
+    const getSession = sessionsOfCurrentUser(session);
     const files = incomplete.get(owner) ?? (await placeBundle(bundle));
     if (!files) return;
     incomplete.set(owner, files);
     const { root } = files;
-    const tellRoot = () => send(CMD.ec_bundlefiles_downloaded, { BundleID: bundle.BundleID, Root: root });
+    const reportFolder = () => send(CMD.ec_bundlefiles_downloaded, { BundleID: bundle.BundleID, Root: root });
     // A folder that was sent has no caption, only its path.
     const title = bundle.Caption || bundle.Folders[0]?.Path || bundle.Files[0]?.Name || "";
     const fetchAll = async (transfer: Transfer): Promise<true> => {
@@ -76,7 +76,7 @@ export function makeFileTools(
         send(CMD.ec_file_download_progress, { ...progressInfo(name, done, total), url: "", rayID: transfer.rayID }),
       );
       const fetch: FetchFile = async ({ Url, Hash, Size }, target, onBytes) => {
-        if (!(await restoredUpload(own, transfer.signal))) throw new Error("Download session is not ready");
+        if (!(await waitForSession(getSession, transfer.signal))) throw new Error("Download session is not ready");
         await downloads.fetch(freshLink(Url), target, transfer, onBytes, { hash: Hash, size: Size });
       };
       await files.fetch(fetch, (state) => progress.put(state)).finally(() => progress.stop());
@@ -84,13 +84,13 @@ export function makeFileTools(
     };
     const isComplete = await downloads.run(title, owner, fetchAll).catch((failure) => {
       // Some files are missing, but the user can open the others.
-      if (failure instanceof MissingFiles) tellRoot();
+      if (failure instanceof MissingFiles) reportFolder();
       throw failure;
     });
     incomplete.delete(owner);
     if (!isComplete) return;
-    tellRoot();
-    if (own()) await userDownloads.openFolder(root);
+    reportFolder();
+    if (getSession()) await userDownloads.openFolder(root);
   }
 
   const pictures = new ImageWindows({ shell, mainWindow: window, cache: new ImageCache(), downloads, freshLink });

@@ -2,9 +2,9 @@ import { connect, isIP } from "node:net";
 import { log, messageOf } from "../quorlConsole.ts";
 
 const greeting = "220 Welcome to OV FTP Server";
-const answerTime = 1000;
+const timeoutMs = 1000;
 /** No computer has more addresses. Without a limit, a peer could make this client scan the network. */
-const mostAddresses = 32;
+const maxAddresses = 32;
 
 /**
  * Returns the address at which a peer waits for this user's files. Most addresses that the peer lists can't be reached
@@ -14,7 +14,7 @@ export async function checkInterfaces(addresses: string[], port: number, myUIN: 
   for (const address of addresses
     .map((address) => address.trim())
     .filter(isIP)
-    .slice(0, mostAddresses)) {
+    .slice(0, maxAddresses)) {
     try {
       await check(address, port, myUIN);
       return address;
@@ -28,17 +28,17 @@ export async function checkInterfaces(addresses: string[], port: number, myUIN: 
 function check(host: string, port: number, myUIN: number): Promise<void> {
   const { promise, resolve, reject } = Promise.withResolvers<void>();
   const socket = connect({ host, port });
-  let heard = "";
-  let isAsked = false;
-  socket.setEncoding("utf8").setTimeout(answerTime, () => socket.destroy(new Error(`${host}:${port} doesn't answer`)));
+  let received = "";
+  let isCheckSent = false;
+  socket.setEncoding("utf8").setTimeout(timeoutMs, () => socket.destroy(new Error(`${host}:${port} doesn't answer`)));
   socket.on("data", (text) => {
-    heard = (heard + text).slice(-4096);
-    if (isAsked && heard.trimStart().startsWith("OK\r\n")) {
+    received = (received + text).slice(-4096);
+    if (isCheckSent && received.trimStart().startsWith("OK\r\n")) {
       resolve();
       socket.destroy();
-    } else if (!isAsked && heard.includes(greeting)) {
-      isAsked = true;
-      heard = "";
+    } else if (!isCheckSent && received.includes(greeting)) {
+      isCheckSent = true;
+      received = "";
       socket.write(`ORVANECHECK ${myUIN}\r\n`);
     }
   });

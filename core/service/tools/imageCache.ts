@@ -16,7 +16,7 @@ function parseCacheKey(url: string): string | undefined {
 /** Caches pictures from the server on disk, so that viewing or saving one again needs no request. */
 export class ImageCache {
   readonly #folder: () => string;
-  readonly #coming = new Map<string, Promise<string>>();
+  readonly #pending = new Map<string, Promise<string>>();
 
   constructor(folder = () => `${getProfilePath()}/cache/images`) {
     this.#folder = folder;
@@ -31,8 +31,8 @@ export class ImageCache {
     const path = join(this.#folder(), key);
     const status = await stat(path).catch(() => undefined);
     if (status?.isFile()) return path;
-    const coming = this.#coming.get(key) ?? this.#fetch(url, path).finally(() => this.#coming.delete(key));
-    this.#coming.set(key, coming);
+    const coming = this.#pending.get(key) ?? this.#fetch(url, path).finally(() => this.#pending.delete(key));
+    this.#pending.set(key, coming);
     return coming;
   }
 

@@ -1,5 +1,5 @@
 import type { OfferedContent, OfferedFile } from "../../client/modules/cmd/channelRecords.ts";
-import { plainPath } from "./receivedFiles.ts";
+import { normalizePath } from "./receivedFiles.ts";
 
 /**
  * Offers don't list the empty folders inside a chosen one, so the user can't see how many will come. Archives and mailboxes
@@ -23,13 +23,13 @@ export class OfferedFiles {
 
   constructor({ files, folders }: OfferedContent) {
     for (const { path, size } of files.toReversed()) {
-      const plain = plainPath(path);
+      const plain = normalizePath(path);
       const sizes = this.#missing.get(plain);
       if (sizes) sizes.push(size);
       else this.#missing.set(plain, [size]);
     }
     this.#filePaths = [...this.#missing.keys()].sort();
-    this.#chosenFolders = new Set(folders.map((folder) => topOf(plainPath(folder))));
+    this.#chosenFolders = new Set(folders.map((folder) => topOf(normalizePath(folder))));
   }
 
   get isComplete(): boolean {
@@ -38,12 +38,12 @@ export class OfferedFiles {
 
   /** Returns the offered size of a file, or undefined if it was not offered or has arrived already. */
   sizeOf(path: string): number | undefined {
-    return this.#missing.get(plainPath(path))?.at(-1);
+    return this.#missing.get(normalizePath(path))?.at(-1);
   }
 
   /** Whether a folder may be created: it holds an offered file, or is one of a limited number of empty ones. */
   allowsFolder(path: string): boolean {
-    let folder = plainPath(path);
+    let folder = normalizePath(path);
     if (this.#holdsFile(folder)) return true;
     if (!this.#chosenFolders.has(topOf(folder))) return false;
     // Its missing parents are created with it, so they count as well.
@@ -56,7 +56,7 @@ export class OfferedFiles {
   }
 
   add(path: string, size: number): void {
-    const plain = plainPath(path);
+    const plain = normalizePath(path);
     const sizes = this.#missing.get(plain);
     sizes?.pop();
     if (!sizes?.length) this.#missing.delete(plain);

@@ -21,8 +21,8 @@ export interface Answer {
 }
 
 /** How long the network may accept no data, and how long the server may then take to respond. */
-const stallTime = 60_000;
-const answerTime = 120_000;
+const stallTimeoutMs = 60_000;
+const responseTimeoutMs = 120_000;
 
 /** The file can't be read or has changed since it was announced. A retry won't help. */
 export class UnreadableFile extends Error {}
@@ -45,7 +45,7 @@ export async function postFile(
     "content-type": `multipart/form-data; boundary=${boundary}`,
     "content-length": head.length + end - start + foot.length,
   };
-  const request = openRequest(url, { method: "POST", headers, signal, timeout: stallTime });
+  const request = openRequest(url, { method: "POST", headers, signal, timeout: stallTimeoutMs });
   let isSent = false;
   request.on("timeout", () => {
     request.destroy(new Error(isSent ? "Server response timeout" : "Upload stalled (timeout)"));
@@ -77,7 +77,7 @@ export async function postFile(
     }
     await checkUnchanged(file, source);
     isSent = true;
-    request.setTimeout(answerTime);
+    request.setTimeout(responseTimeoutMs);
     request.end(foot);
   }
 
@@ -100,7 +100,7 @@ export async function postEmpty(url: string): Promise<number> {
   const boundary = makeBoundary("----ovCancel");
   const body = `--${boundary}--\r\n`;
   const headers = { "content-type": `multipart/form-data; boundary=${boundary}`, "content-length": body.length };
-  const request = openRequest(url, { method: "POST", headers, signal: AbortSignal.timeout(answerTime) });
+  const request = openRequest(url, { method: "POST", headers, signal: AbortSignal.timeout(responseTimeoutMs) });
   const answered = new Promise<IncomingMessage>((resolve, reject) => {
     request.once("response", resolve).once("error", reject);
   });

@@ -1,7 +1,7 @@
 import type { ProgressInfo } from "../../client/modules/cmd/channelRecords.ts";
 import { ExtractFileName, format_size } from "../text.ts";
 
-const pause = 100;
+const intervalMs = 100;
 
 /** Returns the progress of a file as text. Without a known total it contains only the bytes so far. */
 export function progressInfo(path: string, done: number, total: number | undefined): ProgressInfo {
@@ -32,7 +32,7 @@ export class Throttle<Value> {
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined;
       this.#pass(this.#latest as Value);
-    }, pause);
+    }, intervalMs);
   }
 
   stop(): void {

@@ -28,11 +28,11 @@ export interface SessionOwner {
   left(peer: AcceptedPeer, allOK: boolean): void;
 }
 
-const longestLine = 32_768;
+const maxLineLength = 32_768;
 /** For a login, the next command and the next bytes of a file. */
-const patience = 60_000;
+const idleTimeoutMs = 60_000;
 /** Some files, such as logs, grow between the offer and the transfer. */
-const mostOf = (offered: number): number => offered * 1.1 + 100_000;
+const maxSizeFor = (offered: number): number => offered * 1.1 + 100_000;
 
 /** The connection of one sender. Implements the part of FTP that is needed to store files. */
 export class ReceiveSession {
@@ -52,7 +52,7 @@ export class ReceiveSession {
     control
       .setEncoding("utf8")
       .setNoDelay(true)
-      .setTimeout(patience, () => control.destroy());
+      .setTimeout(idleTimeoutMs, () => control.destroy());
     control.on("data", (text) => this.#read(String(text)));
     control.on("close", () => {
       this.#closeData();
@@ -68,7 +68,7 @@ export class ReceiveSession {
   #read(text: string): void {
     const lines = (this.#text + text).split("\r\n");
     this.#text = lines.pop() ?? "";
-    if (this.#text.length > longestLine) this.close();
+    if (this.#text.length > maxLineLength) this.close();
     for (const line of lines) {
       if (/^abor$/i.test(line)) this.#closeData();
       this.#work = this.#work.then(() => this.#run(line)).catch((failure) => this.#refuse(failure));
@@ -158,7 +158,7 @@ export class ReceiveSession {
     this.#reply("150 Go on");
     this.#control.setTimeout(0);
     try {
-      const arrived = await files.store(path, data, mostOf(size), (arrived) => this.#isWhole(arrived, size));
+      const arrived = await files.store(path, data, maxSizeFor(size), (arrived) => this.#isWhole(arrived, size));
       offered.add(path, arrived);
       this.#reply("226 It is here");
     } catch (failure) {
@@ -167,7 +167,7 @@ export class ReceiveSession {
       await wait(100);
     } finally {
       this.#closeData();
-      this.#control.setTimeout(patience);
+      this.#control.setTimeout(idleTimeoutMs);
     }
   }
 
@@ -199,16 +199,16 @@ export class ReceiveSession {
   }
 
   async #connected(server: Server): Promise<Socket> {
-    const late = AbortSignal.timeout(patience);
+    const timeout = AbortSignal.timeout(idleTimeoutMs);
     for (;;) {
-      const [socket] = (await once(server, "connection", { signal: late })) as [Socket];
+      const [socket] = (await once(server, "connection", { signal: timeout })) as [Socket];
       if (socket.remoteAddress !== this.#control.remoteAddress) {
         socket.destroy();
         continue;
       }
       server.close();
       socket.on("error", () => {});
-      return socket.setTimeout(patience, () => socket.destroy(new Error("The sender has gone silent")));
+      return socket.setTimeout(idleTimeoutMs, () => socket.destroy(new Error("The sender has gone silent")));
     }
   }
 

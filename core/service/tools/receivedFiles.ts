@@ -31,7 +31,7 @@ export class ReceivedFiles {
   async store(
     sent: string,
     content: Readable,
-    most: number,
+    maxSize: number,
     isWhole: (size: number) => Promise<boolean>,
   ): Promise<number> {
     const parts = partsOf(sent);
@@ -41,7 +41,7 @@ export class ReceivedFiles {
       let size = 0;
       content.on("data", (block: Buffer) => {
         size += block.length;
-        if (size > most) file.destroy(new Error(`${name} is larger than it was offered`));
+        if (size > maxSize) file.destroy(new Error(`${name} is larger than it was offered`));
       });
       finished(content, { writable: false }).catch((failure) => file.destroy(failure));
       content.pipe(file);
@@ -76,7 +76,7 @@ export class ReceivedFiles {
 }
 
 /** Normalizes a path from a sender: both separators are in use, and folders begin with one. */
-export const plainPath = (sent: string): string => partsOf(sent).join("/");
+export const normalizePath = (sent: string): string => partsOf(sent).join("/");
 
 const partsOf = (sent: string): string[] =>
   sent

@@ -14,7 +14,7 @@ const invisible = /[\p{Cc}\u202a-\u202e\u2066-\u2069]+/gu;
 const device = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])$/i;
 
 /** File systems allow 255 bytes. The rest is for additions such as " (12)" and ".tmp". */
-const longestName = 240;
+const maxNameBytes = 240;
 
 /**
  * Returns a valid name for one file or folder, or `instead` if nothing is left of it. Invalid characters become "_",
@@ -26,7 +26,7 @@ export function sanitizeFileName(sent: string, instead = "_"): string {
   while (" .".includes(name.charAt(end - 1)) && end) end--;
   if (!end) return instead;
   const isDevice = device.test(name.split(".", 1)[0] ?? "");
-  return shortened((isDevice ? "_" : "") + name.slice(0, end));
+  return truncateName((isDevice ? "_" : "") + name.slice(0, end));
 }
 
 /** Returns the name of the file that a link leads to. */
@@ -40,10 +40,10 @@ export function nameInLink(url: string, instead?: string): string {
 }
 
 /** Keeps the extension, which decides what program opens the file. */
-function shortened(name: string): string {
-  if (Buffer.byteLength(name) <= longestName) return name;
+function truncateName(name: string): string {
+  if (Buffer.byteLength(name) <= maxNameBytes) return name;
   const ending = /\.[^.]{1,20}$/.exec(name)?.[0] ?? "";
-  let room = longestName - Buffer.byteLength(ending);
+  let room = maxNameBytes - Buffer.byteLength(ending);
   let stem = "";
   for (const character of name) {
     room -= Buffer.byteLength(character);

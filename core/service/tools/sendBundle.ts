@@ -6,10 +6,10 @@ import { hashFile } from "./hashFile.ts";
 import { listFilesRecursively } from "./listFiles.ts";
 import { UnreadableFile } from "./postFile.ts";
 import { percentOf, Throttle } from "./progress.ts";
-import { type GetSession, loginsOfOne, sendFile } from "./sendFile.ts";
+import { type GetSession, sendFile, sessionsOfCurrentUser } from "./sendFile.ts";
 import { UploadRefusal } from "./uploadProtocol.ts";
 
-interface Surroundings {
+interface Context {
   send: SendToPage;
   session: GetSession;
 }
@@ -17,18 +17,18 @@ interface Surroundings {
 type Work<Result> = (file: HashedFile, signal: AbortSignal, onDone: (bytes: number) => void) => Promise<Result>;
 
 /** Small files are sent faster than the server responds, so several are sent in parallel. */
-const lanes = 4;
+const maxParallel = 4;
 
 /**
  * Reads and sends the files of bundles, which may be thousands. A file that can't be read or is refused by the server
  * is skipped; if the server fails, everything stops.
  */
 export class BundleUploads {
-  readonly #around: Surroundings;
+  readonly #context: Context;
   readonly #running = new Map<string, AbortController>();
 
-  constructor(around: Surroundings) {
-    this.#around = around;
+  constructor(context: Context) {
+    this.#context = context;
   }
 
   async list(places: readonly string[], owner: string): Promise<ListedFile[]> {
@@ -53,7 +53,7 @@ export class BundleUploads {
 
   /** Returns for each file whether the server has it now. */
   upload(files: readonly HashedFile[], owner: string): Promise<boolean[]> {
-    const session = loginsOfOne(this.#around.session);
+    const session = sessionsOfCurrentUser(this.#context.session);
     return this.#each(files, owner, false, async (file, signal, onProgress) => {
       await sendFile(session, file, "block", { signal, onProgress });
       return true;
@@ -75,7 +75,7 @@ export class BundleUploads {
     this.#running.set(owner, abort);
     const total = files.reduce((sum, { size }) => sum + size, 0);
     const progress = new Throttle((done: number) =>
-      this.#around.send(CMD.ec_file_upload_prepare_progress, { owner, percent: percentOf(done, total) }),
+      this.#context.send(CMD.ec_file_upload_prepare_progress, { owner, percent: percentOf(done, total) }),
     );
     const results: Result[] = [];
     /** Bytes of each file that are read or sent. */
@@ -88,18 +88,18 @@ export class BundleUploads {
         progress.put(sum);
       };
       results[index] = await work({ ...file, hash }, abort.signal, report).catch((failure) => {
-        if (abort.signal.aborted || !isOfFile(failure)) throw failure;
+        if (abort.signal.aborted || !isFileError(failure)) throw failure;
         warn(`${file.path} stays out of its bundle: ${messageOf(failure)}`);
         return failed;
       });
       report(file.size);
     };
     const waiting = files.entries();
-    const lane = async (): Promise<void> => {
+    const worker = async (): Promise<void> => {
       for (const [index, file] of waiting) await one(file, index);
     };
     try {
-      await Promise.all(Array.from({ length: lanes }, lane));
+      await Promise.all(Array.from({ length: maxParallel }, worker));
       return results;
     } finally {
       // If one worker has failed, this stops the others.
@@ -113,6 +113,6 @@ export class BundleUploads {
 /**
  * Whether only this file is affected. With a server error (5xx) or an ended session (403), all others would fail too.
  */
-const isOfFile = (failure: unknown): boolean =>
+const isFileError = (failure: unknown): boolean =>
   failure instanceof UnreadableFile ||
   (failure instanceof UploadRefusal && failure.status < 500 && failure.status !== 403);

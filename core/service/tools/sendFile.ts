@@ -21,9 +21,9 @@ export interface SendOptions {
   onProgress(done: number): void;
 }
 
-const busyPause = 500;
+const cancelRetryDelayMs = 500;
 /** How long a reconnect may take. */
-const patience = 60_000;
+const reconnectTimeoutMs = 60_000;
 
 /**
  * Sends a file to the server's file service. If the client reconnects meanwhile, the old session becomes invalid, and
@@ -35,28 +35,28 @@ export async function sendFile(
   mode: UploadMode,
   options: SendOptions,
 ): Promise<void> {
-  for (let login = await restoredUpload(session, options.signal); ; ) {
+  for (let login = await waitForSession(session, options.signal); ; ) {
     if (!login) throw new Error("session is not ready");
     const { server, keys } = login;
     const isNext = (other?: UploadSession) => other?.keys.uin === keys.uin && other.keys.sid !== keys.sid;
-    const dead = new AbortController();
+    const stalled = new AbortController();
     let lastProgress = Date.now();
     const watch = setInterval(() => {
       if (!isNext(session())) lastProgress = Date.now();
       // No progress although the client has reconnected: this upload's own connection is dead.
-      else if (Date.now() - lastProgress > serverTimeoutMs) dead.abort();
+      else if (Date.now() - lastProgress > serverTimeoutMs) stalled.abort();
     }, 1000);
     const onProgress = (done: number): void => {
       lastProgress = Date.now();
       options.onProgress(done);
     };
-    const signal = AbortSignal.any([options.signal, dead.signal]);
+    const signal = AbortSignal.any([options.signal, stalled.signal]);
     try {
       await sendTo(uploadUrl(server, keys, file.hash), file, mode, { signal, onProgress });
       return;
     } catch (failure) {
-      if (!isForbidden(failure) && !dead.signal.aborted) throw failure;
-      login = await restoredUpload(session, options.signal);
+      if (!isForbidden(failure) && !stalled.signal.aborted) throw failure;
+      login = await waitForSession(session, options.signal);
       if (!isNext(login)) throw failure;
       info(`[UPLOADING] The session has ended; ${file.path} is sent in the next one`);
     } finally {
@@ -66,8 +66,9 @@ export async function sendFile(
 }
 
 /** Returns the current session. During a reconnect it waits for the next one. */
-export async function restoredUpload(session: GetSession, signal: AbortSignal): Promise<UploadSession | undefined> {
-  for (const limit = Date.now() + patience; !session() && Date.now() < limit; ) await wait(500, undefined, { signal });
+export async function waitForSession(session: GetSession, signal: AbortSignal): Promise<UploadSession | undefined> {
+  for (const limit = Date.now() + reconnectTimeoutMs; !session() && Date.now() < limit; )
+    await wait(500, undefined, { signal });
   return session();
 }
 
@@ -75,7 +76,7 @@ export async function restoredUpload(session: GetSession, signal: AbortSignal): 
  * Returns only sessions of the user who is logged in now. A user who logs in later must not continue this user's
  * transfers.
  */
-export function loginsOfOne(session: GetSession): GetSession {
+export function sessionsOfCurrentUser(session: GetSession): GetSession {
   let user = session()?.keys.uin;
   return () => {
     const login = session();
@@ -120,7 +121,7 @@ async function cancel(url: string): Promise<void> {
     let status = await postEmpty(cancelUrl(url));
     if (status === 409) {
       // The server is still writing a chunk.
-      await wait(busyPause);
+      await wait(cancelRetryDelayMs);
       status = await postEmpty(cancelUrl(url));
     }
     if (status !== 200) info(`[UPLOADING] The server has not confirmed the cancel: ${status}`);

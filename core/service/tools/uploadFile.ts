@@ -9,7 +9,7 @@ import { UnreadableFile } from "./postFile.ts";
 import { percentOf, progressInfo, Throttle } from "./progress.ts";
 import { type GetSession, sendFile } from "./sendFile.ts";
 
-interface Surroundings {
+interface Context {
   send: SendToPage;
   session: GetSession;
   mode(): string | undefined;
@@ -19,21 +19,21 @@ interface Surroundings {
  * How long the page may take to ask the server about a file. Its connection may be dead, and a page that was reloaded
  * never answers.
  */
-const answerTime = 120_000;
+const answerTimeoutMs = 120_000;
 
 /**
  * Sends files from the disk to the server, one after the other. Each is hashed; then the page asks the server whether
  * it already has the content, and answers with `Upload`. Only missing content is sent.
  */
 export class Uploads {
-  readonly #around: Surroundings;
+  readonly #context: Context;
   #queue: UnsentFile[] = [];
   #running: { file: UnsentFile; abort: AbortController } | undefined;
   /** The page's answers, by the hash of the file. */
   readonly #answers = new EventEmitter<Record<string, [isPresent: boolean]>>();
 
-  constructor(around: Surroundings) {
-    this.#around = around;
+  constructor(context: Context) {
+    this.#context = context;
   }
 
   /** Queues files for upload. */
@@ -50,10 +50,10 @@ export class Uploads {
 
   /** Cancels the owner's uploads, queued or running, or all uploads if there is no owner. */
   abortUpload(owner?: string): void {
-    const isMeant = ({ options }: UnsentFile): boolean => owner === undefined || options.owner === owner;
-    const waiting = this.#takeWaiting(isMeant);
-    if (this.#running && isMeant(this.#running.file)) this.#running.abort.abort();
-    else if (waiting[0]) this.#around.send(CMD.ec_file_upload_aborted, waiting[0].options);
+    const matches = ({ options }: UnsentFile): boolean => owner === undefined || options.owner === owner;
+    const waiting = this.#takeWaiting(matches);
+    if (this.#running && matches(this.#running.file)) this.#running.abort.abort();
+    else if (waiting[0]) this.#context.send(CMD.ec_file_upload_aborted, waiting[0].options);
   }
 
   async #work(): Promise<void> {
@@ -68,21 +68,21 @@ export class Uploads {
         // Files that were chosen together fail together, unless only this one can't be read.
         const isToBlame = !signal.aborted && failure instanceof UnreadableFile;
         const others = isToBlame ? [] : this.#takeWaiting(({ options }) => options.owner === owner);
-        if (signal.aborted) this.#around.send(CMD.ec_file_upload_aborted, file.options);
-        else this.#tellFailure([file, ...others], failure);
+        if (signal.aborted) this.#context.send(CMD.ec_file_upload_aborted, file.options);
+        else this.#reportFailure([file, ...others], failure);
       }
     }
     this.#running = undefined;
   }
 
-  #takeWaiting(isMeant: (file: UnsentFile) => boolean): UnsentFile[] {
-    const taken = this.#queue.filter(isMeant);
+  #takeWaiting(matches: (file: UnsentFile) => boolean): UnsentFile[] {
+    const taken = this.#queue.filter(matches);
     this.#queue = this.#queue.filter((file) => !taken.includes(file));
     return taken;
   }
 
   async #upload({ path, options }: UnsentFile, signal: AbortSignal): Promise<void> {
-    const { send } = this.#around;
+    const { send } = this.#context;
     send(CMD.ec_file_upload_prepare_start, options);
     const file = await this.#prepare(path, options.owner, signal);
     const { hash: Hash, size: fileSize, lastModified, resolution } = file;
@@ -100,7 +100,7 @@ export class Uploads {
 
   async #prepare(path: string, owner: string | undefined, signal: AbortSignal): ReturnType<typeof hashFile> {
     const progress = new Throttle((percent: number) =>
-      this.#around.send(CMD.ec_file_upload_prepare_progress, { percent, owner }),
+      this.#context.send(CMD.ec_file_upload_prepare_progress, { percent, owner }),
     );
     try {
       return await hashFile(path, signal, (done, size) => progress.put(percentOf(done, size)));
@@ -112,7 +112,7 @@ export class Uploads {
   }
 
   async #send(file: HashedFile, owner: string | undefined, signal: AbortSignal): Promise<void> {
-    const { send, session, mode } = this.#around;
+    const { send, session, mode } = this.#context;
     const progress = new Throttle((done: number) =>
       send(CMD.ec_file_upload_progress, { ...progressInfo(file.path, done, file.size), owner }),
     );
@@ -126,9 +126,9 @@ export class Uploads {
 
   /** Asks the page whether the server already has the content. */
   async #isPresent(info: UploadOptions, hash: string, signal: AbortSignal): Promise<boolean> {
-    const limit = AbortSignal.timeout(answerTime);
+    const limit = AbortSignal.timeout(answerTimeoutMs);
     const answered = once(this.#answers, hash, { signal: AbortSignal.any([signal, limit]) });
-    this.#around.send(CMD.ec_file_check_exist, { info });
+    this.#context.send(CMD.ec_file_check_exist, { info });
     try {
       return (await answered)[0];
     } catch (failure) {
@@ -137,10 +137,10 @@ export class Uploads {
   }
 
   /** Returns the unsent files to the page, so that it can retry them. */
-  #tellFailure(unsent: UnsentFile[], failure: unknown): void {
+  #reportFailure(unsent: UnsentFile[], failure: unknown): void {
     error(`[UPLOADING] ${unsent[0]?.path}: ${reason(failure)}`);
     const code = CMD.errHost.eFileUpload;
     const owner = unsent[0]?.options.owner;
-    this.#around.send(CMD.ec_file_upload_error, { code, msg: ovError(code, [causeText(failure)]), owner, unsent });
+    this.#context.send(CMD.ec_file_upload_error, { code, msg: ovError(code, [causeText(failure)]), owner, unsent });
   }
 }

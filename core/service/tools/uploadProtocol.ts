@@ -61,7 +61,7 @@ export class UploadRefusal extends Error {
   }
 }
 
-interface ChunkRoad {
+interface ChunkTransport {
   signal: AbortSignal;
   /**
    * Sends the bytes from `start` up to, but not including, `end`. Returns how many chunks the server reports. Throws if
@@ -74,14 +74,14 @@ interface ChunkRoad {
 }
 
 /** Delays before each retry of a chunk, long enough for a network that is reconnecting. */
-const pauses = [1000, 2000, 4000, 8000, 16_000, 30_000, 30_000];
+const retryDelaysMs = [1000, 2000, 4000, 8000, 16_000, 30_000, 30_000];
 
 const maxRestarts = 3;
-const restartPause = 1000;
+const restartDelayMs = 1000;
 
 /** Sends a file chunk by chunk. Retries lost chunks, and starts again if the server has lost the earlier ones. */
-export async function sendChunks(url: string, size: number, road: ChunkRoad): Promise<void> {
-  const { signal, send, isFinal, onProgress } = road;
+export async function sendChunks(url: string, size: number, transport: ChunkTransport): Promise<void> {
+  const { signal, send, isFinal, onProgress } = transport;
   const chunks = countChunks(size);
   let [next, failures, restarts] = [0, 0, 0];
   while (next < chunks) {
@@ -94,7 +94,7 @@ export async function sendChunks(url: string, size: number, road: ChunkRoad): Pr
       onProgress(Math.min(next * chunkSize, size));
     } catch (failure) {
       const isLost = failure instanceof UploadRefusal && failure.isLost;
-      const pause = isLost ? restarts < maxRestarts && restartPause : pauses[failures];
+      const pause = isLost ? restarts < maxRestarts && restartDelayMs : retryDelaysMs[failures];
       if (signal.aborted || isFinal(failure) || !pause) throw failure;
       info(`[UPLOADING] Chunk ${next} is sent again: ${(failure as Error).message}`);
       if (isLost) [next, failures, restarts] = [0, 0, restarts + 1];

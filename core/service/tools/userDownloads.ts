@@ -18,7 +18,7 @@ import { isProgram } from "./programs.ts";
 import { nameInLink, sanitizeFileName } from "./safeNames.ts";
 import { uniqueName } from "./uniquePath.ts";
 
-interface Surroundings {
+interface Context {
   host: Pick<HostContext, "settings" | "send">;
   shell: Pick<Shell, "shell">;
   dialogs: FileDialogs;
@@ -33,12 +33,12 @@ interface Surroundings {
  * there again later.
  */
 export class UserDownloads {
-  readonly #around: Surroundings;
+  readonly #context: Context;
   /** Target paths of failed downloads, by the page's ID for them, so that a retry doesn't ask for the path again. */
-  readonly #brokenOff = new Map<string, string>();
+  readonly #retryPaths = new Map<string, string>();
 
-  constructor(around: Surroundings) {
-    this.#around = around;
+  constructor(context: Context) {
+    this.#context = context;
   }
 
   /**
@@ -46,20 +46,20 @@ export class UserDownloads {
    * user cancels.
    */
   async download(url: string, file: DownloadFile, automatic = false): Promise<void> {
-    const { dialogs, downloads, freshLink } = this.#around;
+    const { dialogs, downloads, freshLink } = this.#context;
     // Remembered now, because another user may be logged in when the download ends.
-    const user = this.#around.loginKey();
+    const user = this.#context.loginKey();
     const name = nameOf(url, file);
     log(`Start download file: ${name}`);
     const folder = (await this.folderOf(file.uin, file.displayName)) ?? "";
     const { owner = "" } = file;
     const path =
-      this.#brokenOff.get(owner) ??
+      this.#retryPaths.get(owner) ??
       (automatic
         ? folder && join(folder, await uniqueName(folder, name))
         : await dialogs.openDialogDownload(folder, name));
     if (!path) return;
-    if (owner) this.#brokenOff.set(owner, path);
+    if (owner) this.#retryPaths.set(owner, path);
     DbWork.do.userPath.set([...user, file.uin], { path: ExtractPath(path) });
     // Refreshes the link only now: the dialog may have stayed open across a new login.
     const fetched = await downloads.download(freshLink(url), path, file.owner, file).catch((failure) => {
@@ -67,7 +67,7 @@ export class UserDownloads {
       if (failure instanceof ContentMismatch) DbWork.do.userFiles.forgetPlace(path);
       throw failure;
     });
-    this.#brokenOff.delete(owner);
+    this.#retryPaths.delete(owner);
     if (fetched) DbWork.do.userFiles.forgetPlace(path);
     if (!fetched || !file.hash) return;
     const row = { FullPathWithName: path, sTimeStamp: file.fileDT ?? "" };
@@ -76,7 +76,7 @@ export class UserDownloads {
 
   /** Downloads the client's own update, and reports the result to the page once. */
   async downloadUpdate(owner?: string): Promise<void> {
-    const { downloads, host } = this.#around;
+    const { downloads, host } = this.#context;
     const place = getUpdateFilePath();
     let end: UpdateEnd = { ok: false };
     try {
@@ -93,7 +93,7 @@ export class UserDownloads {
 
   /** Opens the file if it is already on this disk, otherwise downloads it. */
   async openOrDownload(url: string, file: DownloadFile): Promise<void> {
-    const place = this.#knownPlace(file);
+    const place = this.#findKnownPath(file);
     const status = place ? await stat(place).catch(() => undefined) : undefined;
     if (place && status?.isFile()) await this.#open(place);
     else await this.download(url, file);
@@ -104,11 +104,11 @@ export class UserDownloads {
    * known.
    */
   async showInFolder(hash: string, uin: UserKey, filePath?: string): Promise<boolean> {
-    const known = this.#knownPlace({ hash, uin, ...(filePath && { filePath }) });
-    const folder = DbWork.do.userPath.get(...this.#around.loginKey(), uin)?.path;
+    const known = this.#findKnownPath({ hash, uin, ...(filePath && { filePath }) });
+    const folder = DbWork.do.userPath.get(...this.#context.loginKey(), uin)?.path;
     for (const place of [known, folder]) {
       if (!place || !(await stat(place).catch(() => undefined))) continue;
-      this.#around.shell.shell.showItemInFolder(systemPath(place));
+      this.#context.shell.shell.showItemInFolder(systemPath(place));
       return true;
     }
     return false;
@@ -116,7 +116,7 @@ export class UserDownloads {
 
   /** Opens a folder, or the folder of a file. */
   async openFolder(path: string): Promise<void> {
-    const { shell } = this.#around.shell;
+    const { shell } = this.#context.shell;
     try {
       const folder = (await stat(path)).isDirectory() ? path : ExtractPath(path);
       const failure = await shell.openPath(systemPath(folder));
@@ -130,10 +130,10 @@ export class UserDownloads {
   /** Returns the folder for files of a person: where the last one was saved, or a new folder with the person's name. */
   async folderOf(uin: UserKey, displayName = ""): Promise<string | undefined> {
     try {
-      const last = DbWork.do.userPath.get(...this.#around.loginKey(), uin)?.path;
+      const last = DbWork.do.userPath.get(...this.#context.loginKey(), uin)?.path;
       if (last && (await stat(last).catch(() => undefined))?.isDirectory()) return last;
       if (last) log(`The folder for files of ${uin} is gone: ${last}`);
-      const { download_folder } = this.#around.host.settings;
+      const { download_folder } = this.#context.host.settings;
       createDownloadFolder(download_folder);
       const folder = join(download_folder, `${uin} - ${sanitizeFileName(displayName, "")}`);
       await mkdir(folder, { recursive: true });
@@ -144,8 +144,8 @@ export class UserDownloads {
     }
   }
 
-  #knownPlace(file: DownloadFile): string | undefined {
-    const [server, me] = this.#around.loginKey();
+  #findKnownPath(file: DownloadFile): string | undefined {
+    const [server, me] = this.#context.loginKey();
     const known = file.hash && DbWork.do.userFiles.get(server, me, file.hash)?.FullPathWithName;
     if (known) return known;
     // The user's own message contains the path that the file was sent from; files that existed only in the page have
@@ -156,7 +156,7 @@ export class UserDownloads {
 
   /** Opens a file, but never runs one: programs are only shown in their folder. */
   async #open(path: string): Promise<void> {
-    const { shell } = this.#around.shell;
+    const { shell } = this.#context.shell;
     if (isProgram(path)) return shell.showItemInFolder(systemPath(path));
     const failure = await shell.openPath(systemPath(path));
     if (!failure) return;

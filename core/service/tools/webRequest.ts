@@ -11,9 +11,9 @@ export const largeBuffer = 1 << 20;
 export const bufferFor = (size: number): number => Math.min(Math.max(size, 1024), largeBuffer);
 
 /** No server is busy for so long: the connection is dead. */
-const silenceTime = 120_000;
+const silenceTimeoutMs = 120_000;
 /** For requests that a page is waiting for. */
-const answerTime = 10_000;
+const responseTimeoutMs = 10_000;
 
 class Silence extends Error {
   override message = "the server is silent";
@@ -23,7 +23,7 @@ export const isTimeout = (failure: unknown): boolean => failure instanceof Silen
 /**
  * Agents with keep-alive for requests without a body, by URL scheme. The files of a folder are requested one by one.
  */
-const keptAgents: Partial<Record<string, Agent>> = {};
+const keepAliveAgents: Partial<Record<string, Agent>> = {};
 
 /**
  * Opens a request to the chat server's web service. Over HTTPS, the certificate is checked like that of the session.
@@ -37,9 +37,9 @@ export function openRequest(url: string, options: RequestOptions): ClientRequest
 /** Sends a request without a body. Returns the response as soon as its headers arrive. */
 export async function ask(url: string, options: RequestOptions): Promise<IncomingMessage> {
   const scheme = url.slice(0, url.indexOf(":"));
-  keptAgents[scheme] ??= makeAgent(url);
+  keepAliveAgents[scheme] ??= makeAgent(url);
   for (;;) {
-    const question = request(url, { agent: keptAgents[scheme], timeout: silenceTime, ...options });
+    const question = request(url, { agent: keepAliveAgents[scheme], timeout: silenceTimeoutMs, ...options });
     question.once("timeout", () => question.destroy(new Silence()));
     question.end();
     try {
@@ -55,10 +55,10 @@ export async function ask(url: string, options: RequestOptions): Promise<Incomin
   }
 }
 
-const request = (url: string, options: RequestOptions): ClientRequest => webOf(url).request(url, options);
+const request = (url: string, options: RequestOptions): ClientRequest => getHttpModule(url).request(url, options);
 
 /** Loaded with the first request: the modules take some megabytes that most sessions don't need. */
-const webOf = (url: string) => process.getBuiltinModule(url.startsWith("https:") ? "node:https" : "node:http");
+const getHttpModule = (url: string) => process.getBuiltinModule(url.startsWith("https:") ? "node:https" : "node:http");
 
 /**
  * Keep-alive, because a server that is asked to close the connection may do so before its refusal of a long body was
@@ -66,13 +66,13 @@ const webOf = (url: string) => process.getBuiltinModule(url.startsWith("https:")
  */
 function makeAgent(url: string): Agent {
   const options = { keepAlive: true, highWaterMark: largeBuffer };
-  const { Agent } = webOf(url);
+  const { Agent } = getHttpModule(url);
   return new Agent(url.startsWith("https:") ? { ...options, secureContext: createTrustedContext() } : options);
 }
 
 /** Returns the certificate that an HTTPS server presents. It has been checked then. */
 export async function checkedCertificate(url: string): Promise<X509Certificate> {
-  const question = openRequest(url, { method: "HEAD", signal: AbortSignal.timeout(answerTime) }).end();
+  const question = openRequest(url, { method: "HEAD", signal: AbortSignal.timeout(responseTimeoutMs) }).end();
   const [{ socket }] = (await once(question, "response")) as [IncomingMessage & { socket: TLSSocket }];
   const certificate = socket.getPeerX509Certificate();
   question.destroy();
@@ -80,11 +80,11 @@ export async function checkedCertificate(url: string): Promise<X509Certificate> 
   return certificate;
 }
 
-/** Returns the text of a response, cut off after `longest` characters. */
-export async function readText(answer: IncomingMessage, longest = 100_000): Promise<string> {
+/** Returns the text of a response, cut off after `maxLength` characters. */
+export async function readText(answer: IncomingMessage, maxLength = 100_000): Promise<string> {
   let text = "";
   for await (const chunk of answer.setEncoding("utf8")) {
-    if (text.length < longest) text += chunk;
+    if (text.length < maxLength) text += chunk;
   }
-  return text.slice(0, longest);
+  return text.slice(0, maxLength);
 }
