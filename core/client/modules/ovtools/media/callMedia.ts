@@ -49,7 +49,7 @@ export async function deviceConstraints(device: "mic" | "camera"): Promise<Media
   return id ? { deviceId: { exact: id } } : {};
 }
 /**
- * Called when devices are useNewDevices in or out. Returns the ID of the device to switch to ("" for any), or undefined to
+ * Called when devices are plugged in or out. Returns the ID of the device to switch to ("" for any), or undefined to
  * keep the current one. A chosen device that is back replaces the current one.
  */
 export async function replacementDevice(
@@ -60,7 +60,7 @@ export async function replacementDevice(
   if (used?.readyState !== "live") return id;
   return id && id !== used.getSettings().deviceId ? id : undefined;
 }
-/** Call this again when devices are useNewDevices in or out: the browser plays silence on an unplugged speaker. */
+/** Call this again when devices are plugged in or out: the browser plays silence on an unplugged speaker. */
 export async function setSpeaker(element: HTMLMediaElement, speaker: string): Promise<void> {
   const sink = await idIfPresent(speaker);
   if (element.sinkId !== sink) await element.setSinkId(sink);
@@ -238,7 +238,7 @@ export class CallMedia extends EventTarget {
     for (const track of devices.getTracks()) this.#replaceWhenGone(track);
     // The call may have ended while the browser asked the user for access.
     if (this.#isClosed) return this.close();
-    // Uses devices that are useNewDevices in during the call. A camera can only replace an earlier one: without that, the
+    // Uses devices that are plugged in during the call. A camera can only replace an earlier one: without that, the
     // call has not negotiated to send video.
     const useNewDevices = async () => {
       const mic = await replacementDevice("mic", this.#trackOf("audio"));

@@ -3,8 +3,8 @@
  *
  * - The leader's copy is authoritative. The leader broadcasts it after each change. The others adopt it, and reapply
  *   the actions that the leader may not have received yet.
- * - While the leader is away, nobody can be allowed to speak. Members who join then learn the state from those who may
- *   speak.
+ * - While the leader is away, no member can get the right to speak. Members who join then learn the state from those
+ *   who have that right.
  * - A participation is bound to one connection. Members who leave, or reconnect, lose the right to speak and their
  *   request for it.
  */
@@ -52,7 +52,7 @@ export class WebinarCopy {
   /** The ID of each present member's latest connection. */
   readonly #connections = new Map<number, string>();
   #recent: WebinarAction[] = [];
-  /** Members who have said whether they have the word, or came later than this client. */
+  /** Members who have said whether they may speak, or who joined after this client. */
   readonly #answered = new Set<number>();
   /** Members can claim anything, so the leader's first copy replaces what they said. */
   #hasLeaderCopy = false;
@@ -153,8 +153,8 @@ export class WebinarCopy {
   }
 
   /**
-   * Returns what a member says of themselves, as far as it can be true: while the leader is away nobody can give the word, so a
-   * returning leader believes only in grants from before.
+   * Returns what a member says of themselves, as far as it can be true. While the leader is away no member can get the
+   * right to speak, so a leader who returns only accepts rights that they remember.
    */
   #readClaim(uin: number, received: WebinarState): WebinarParticipant {
     const { creator, self, earlier } = this.#options;
@@ -164,8 +164,8 @@ export class WebinarCopy {
   }
 
   /**
-   * The leader, whom the server names, is believed in everything. Other members are only asked while the leader is away, or by
-   * the leader who comes back: once, and about nobody but themselves.
+   * Everything is adopted from the leader, whom the server names. Other members only count while the leader is away, or
+   * for a leader who returns: once each, and only for what they say of themselves.
    */
   #adopt({ originUIN, payload }: WebinarAction): WebinarState {
     const own = this.#state;
@@ -178,7 +178,8 @@ export class WebinarCopy {
     const known = isLeader && !this.#hasLeaderCopy ? this.#createState() : own;
     if (isLeader) {
       this.#hasLeaderCopy = true;
-      // The leader has come back, and missed what this client received: its page may have been busy for too long.
+      // The leader has returned and missed this client's broadcast, perhaps because the leader's page was busy for too
+      // long.
       if (this.me.grant !== "none" && !participantOf(received, self)) this.#scheduleBroadcast();
     } else {
       this.#answered.add(originUIN);
@@ -186,7 +187,8 @@ export class WebinarCopy {
     }
     const [right, other] = isLeader ? [received, known] : [known, received];
     const { createdByUIN } = own;
-    // A leader who has just come back may not know yet who speaks. Only members who are present are kept: others would add up.
+    // A leader who has just returned may not know yet who may speak. Only members who are present are kept, because the
+    // others would add up.
     const participants = Object.fromEntries(
       Object.entries({ ...other.participants, ...right.participants })
         .filter(([uin]) => other === received || participantOf(received, uin) || this.#isPresent(uin))

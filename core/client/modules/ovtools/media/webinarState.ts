@@ -309,7 +309,7 @@ const rules: Record<Exclude<WebinarActionName, "webinar.state.snapshot">, Rule> 
   "webinar.mic.stateChange"(change, payload) {
     const speaker = change.participant(change.origin);
     const wanted = micState(payload.micState);
-    // A leader who gave the stage to another member can speak again at any time.
+    // A leader who has let another member present can speak again at any time.
     if (change.isByOrganizer && speaker?.grant === "none" && wanted === "unmuted") {
       change.give(speaker.uin, "voice", "none");
     }

@@ -50,7 +50,7 @@ export const drawForward: Drawer = ({ Msg }, context, drawInside) => {
   if (!container) return { html: markup`${ovService.Lang(992)}` };
   const { AuthorUIN, SourcePlace, SourceID, Original } = container;
   const message = { ...asMessage({ ...Original, UIN: AuthorUIN } as Original), dtUTC: Original.dtUTC };
-  // A forwarded message always joins the header of its author, whatever it contains.
+  // Forwarded messages never have a header of their own, unlike some of the types that they contain.
   const { header, ...drawn } = drawInside(message, {
     ...context,
     uin: AuthorUIN,

@@ -1,4 +1,4 @@
-/** The panel of a call that floats over the window, the dragging of such boxes, and the time of the call. */
+/** The floating panel of a call, the dragging of such panels, and the timer of the call. */
 import { keepOnTop } from "../../../source/ui/topLayer.ts";
 import { MyFormatTime } from "./base/dates.ts";
 
@@ -11,22 +11,22 @@ interface Bounds {
 
 interface DragOptions {
   host: HTMLElement;
-  /** What the box is taken by; without it the whole box. */
+  /** The element by which the box is dragged, by default the whole box. */
   handle?: HTMLElement;
-  /** Where the box may be, in the window. */
+  /** Limits the position of the box in the window. */
   getBounds: () => Bounds;
   canStart?: (pressed: Element) => boolean;
   onDrop?: (left: number, top: number) => void;
 }
 
 interface Draggable {
-  /** Puts the box to a place within the bounds, or as near as it gets. */
+  /** Moves the box as close to the position as the bounds allow. */
   place(left: number, top: number): void;
   cancel(): void;
   destroy(): void;
 }
 
-/** Whoever presses these wants to use them, not to move the box. */
+/** Pressing one of these uses the control instead of starting to drag. */
 const controls = "button, select, option, [class*='cp-combo']";
 
 export function makeDraggable({ host, handle = host, getBounds, canStart, onDrop }: DragOptions): Draggable {
@@ -34,7 +34,7 @@ export function makeDraggable({ host, handle = host, getBounds, canStart, onDrop
 
   const place = (left: number, top: number) => {
     const { width, height } = getBounds();
-    const within = (value: number, most: number) => `${Math.min(Math.max(value, 0), Math.max(most, 0))}px`;
+    const within = (value: number, max: number) => `${Math.min(Math.max(value, 0), Math.max(max, 0))}px`;
     host.style.left = within(left, width - host.offsetWidth);
     host.style.top = within(top, height - host.offsetHeight);
   };
@@ -71,22 +71,21 @@ export function makeDraggable({ host, handle = host, getBounds, canStart, onDrop
   };
 }
 
-/** What the floating box needs of the panel of controls that it carries. */
-interface CarriedPanel {
+/** The part of the control panel's interface that the floating box uses. */
+interface ControlPanel {
   mount(host: HTMLElement): void;
   destroy(): void;
 }
 
-interface FloatingOptions<P extends CarriedPanel> {
+interface FloatingOptions<P extends ControlPanel> {
   panel: P;
   className?: string;
-  /** The box floats centred over this element; without it over the window. */
+  /** The box is centred above this element, by default above the window. */
   centerNode?: Element;
   top?: number;
 }
 
-export class FloatingCPanel<P extends CarriedPanel> {
-  /** The controls, for everything that concerns them. */
+export class FloatingCPanel<P extends ControlPanel> {
   readonly panel: P;
   readonly #box = document.createElement("div");
   readonly #dragging: Draggable;
@@ -102,7 +101,7 @@ export class FloatingCPanel<P extends CarriedPanel> {
     keepOnTop(this.#box, this.#closed.signal);
     this.panel.mount(this.#box);
     this.#dragging = makeDraggable({ host: this.#box, getBounds: windowBounds });
-    setTimeout(() => this.resetPosition()); // its size is known once it is drawn
+    setTimeout(() => this.resetPosition()); // the size is only known after layout
     const stayInView = () => this.#dragging.place(this.#box.offsetLeft, this.#box.offsetTop);
     addEventListener("resize", stayInView, { signal: this.#closed.signal });
   }
@@ -125,7 +124,7 @@ function windowBounds(): Bounds {
   return { left: 0, top: 0, width: innerWidth, height: innerHeight };
 }
 
-/** Counts the seconds of a call and shows them. */
+/** Measures and shows the duration of a call. */
 export class MyTimer {
   readonly #view: (time: string) => void;
   #started = 0;
@@ -141,14 +140,14 @@ export class MyTimer {
     this.#timer = setInterval(() => this.#view(MyFormatTime(this.#seconds())), 1000);
   }
 
-  /** Gives the whole seconds that have passed. */
+  /** Returns the duration in whole seconds. */
   Stop(): number {
     clearInterval(this.#timer);
     this.#view("00:00");
     return this.#seconds();
   }
 
-  /** By the clock: the ticks of a hidden page come late. */
+  /** Computed from the clock, because the timers of a hidden page are delayed. */
   #seconds(): number {
     return Math.round((performance.now() - this.#started) / 1000);
   }

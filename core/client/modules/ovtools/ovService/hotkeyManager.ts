@@ -1,8 +1,12 @@
 /**
- * The window's keys. Views don't listen to keys themselves: they register named presets, each a list of bindings on one
- * node. An inner node's handler hides the key from the outer ones; a modal preset silences all that stood before it; a
- * binding with `lockPrev` does so for its own combination. What a handler adds or removes takes effect when the key has
- * been handled, so that no key reaches what it has opened.
+ * The keyboard shortcuts of the window. Views don't listen for keys themselves: they register named presets, each with
+ * a list of bindings for one node.
+ *
+ * - If an inner node handles a key, outer nodes don't get it.
+ * - A modal preset disables all earlier presets. A binding with `lockPrev` only disables earlier bindings of its own
+ *   key combination.
+ * - Presets that a handler adds or removes only take effect after the key event, so that the same key can't trigger a
+ *   binding of a view that it has just opened.
  */
 import { RandomHash } from "./base/data.ts";
 import { registerOvServiceModule } from "./ovServices.ts";
@@ -10,28 +14,28 @@ import { registerOvServiceModule } from "./ovServices.ts";
 declare module "./ovServices.ts" {
   interface OvService {
     HotkeyManager: typeof HotkeyManager;
-    /** The window's one manager. */
+    /** The only instance in the window. */
     _hotkeys?: HotkeyManager;
   }
 }
 
 export interface HotkeyBinding {
-  /** The key's code, see `keyCodes` of `ovConst`. */
+  /** The key code, see `keyCodes` of `ovConst`. */
   key: number;
   ctrlKey?: boolean;
   shiftKey?: boolean;
   altKey?: boolean;
-  /** A result that counts as true lets the browser do what it does with the key. */
+  /** If the result is truthy, the browser's default action is not prevented. */
   func: (event: KeyboardEvent, node: EventTarget) => unknown;
-  /** Silences the same combination in all presets that stand already. */
+  /** Disables the same combination in all presets that are already registered. */
   lockPrev?: boolean;
-  /** Keeps the browser from its own action even while a modal preset silences this binding. */
+  /** Prevents the browser's default action even while a modal preset disables this binding. */
   skipDefault?: boolean;
 }
 
 interface Binding extends HotkeyBinding {
   combination: string;
-  /** How many later presets silence this binding. */
+  /** The number of later presets that disable this binding. */
   locked: number;
 }
 
@@ -39,11 +43,11 @@ interface Preset {
   name: string;
   target: EventTarget;
   bindings: Binding[];
-  /** The bindings of others that this preset silences. */
+  /** The bindings of other presets that this one disables. */
   locks: Binding[];
   level: number;
   modal: boolean;
-  /** Its removal is asked for and waits for the end of the key. */
+  /** Removal was requested, and happens after the current key event. */
   inactive: boolean;
 }
 
@@ -52,7 +56,7 @@ type Change =
   | { kind: "remove"; name: string }
   | { kind: "clearLevel"; level: number };
 
-/** Keys that an inner node has handled. */
+/** Key events that an inner node has already handled. */
 const handled = new WeakSet<Event>();
 
 export class HotkeyManager {
@@ -60,7 +64,7 @@ export class HotkeyManager {
   readonly #byCombination = new Map<string, { preset: Preset; binding: Binding }[]>();
   readonly #listeners = new Map<EventTarget, { presets: number; listener: (event: Event) => void }>();
   readonly #markers = new WeakMap<EventTarget, string>();
-  readonly #waiting: Change[] = [];
+  readonly #pendingChanges: Change[] = [];
   #topLevel = 0;
   #levels = 0;
   #depth = 0;
@@ -71,7 +75,7 @@ export class HotkeyManager {
     this.#debug = debug;
   }
 
-  /** False when the preset was refused, which the console tells. `modal` silences every preset below this one. */
+  /** Returns false and logs the reason if the preset is refused. `modal` disables all presets below this one. */
   addPreset(
     name: string,
     bindings: readonly HotkeyBinding[],
@@ -94,23 +98,23 @@ export class HotkeyManager {
 
   removePreset(name: string): boolean {
     if (!this.isRegistered(name)) return false;
-    this.#silence((preset) => preset.name === name);
+    this.#deactivate((preset) => preset.name === name);
     this.#change({ kind: "remove", name });
     return true;
   }
 
   isRegistered(name: string): boolean {
-    const last = this.#waiting.findLast((change) => change.kind !== "clearLevel" && change.name === name);
+    const last = this.#pendingChanges.findLast((change) => change.kind !== "clearLevel" && change.name === name);
     return last ? last.kind === "add" : this.#presets.get(name)?.inactive === false;
   }
 
-  /** Removes the presets of this level and above; level 1 is that of the first modal one. */
+  /** Removes all presets of this level and above. The first modal preset has level 1. */
   clearPresetLevel(level: number): void {
-    this.#silence((preset) => preset.level >= level);
+    this.#deactivate((preset) => preset.level >= level);
     this.#change({ kind: "clearLevel", level });
   }
 
-  /** No handler runs until `enable` was called as often. */
+  /** Disables all handlers until `enable` has been called as often as `disable`. */
   disable(): void {
     this.#disabled++;
   }
@@ -129,7 +133,7 @@ export class HotkeyManager {
     for (const preset of this.#presets.values()) console.log(preset);
   }
 
-  /** Presets that bind the same combination on the same node at the same level: all their handlers run. */
+  /** Finds presets that bind the same combination on the same node and level, so that all their handlers run. */
   findCollisions(): { bucket: string; names: string[] }[] {
     const buckets = new Map<string, string[]>();
     for (const [combination, entries] of this.#byCombination) {
@@ -155,11 +159,13 @@ export class HotkeyManager {
       }
     } finally {
       this.#depth--;
-      this.#carryOut();
+      this.#applyChanges();
     }
   }
 
-  /** Whether the browser is to be kept from its own action: the last binding that has a say decides. */
+  /**
+   * Runs the handlers. Returns whether to prevent the browser's default action, which the last active binding decides.
+   */
   #run(entries: { preset: Preset; binding: Binding }[], event: KeyboardEvent, node: EventTarget): boolean {
     let prevent = false;
     for (const { preset, binding } of entries) {
@@ -175,20 +181,20 @@ export class HotkeyManager {
   }
 
   #change(change: Change): void {
-    this.#waiting.push(change);
-    this.#carryOut();
+    this.#pendingChanges.push(change);
+    this.#applyChanges();
   }
 
-  #carryOut(): void {
+  #applyChanges(): void {
     while (this.#depth === 0) {
-      const change = this.#waiting.shift();
+      const change = this.#pendingChanges.shift();
       if (!change) return;
       if (change.kind === "add") {
         this.#add(change);
       } else {
-        const concerns = ({ name, level }: Preset) =>
+        const matches = ({ name, level }: Preset) =>
           change.kind === "remove" ? name === change.name : level >= change.level;
-        for (const preset of [...this.#presets.values()].filter(concerns)) this.#remove(preset);
+        for (const preset of [...this.#presets.values()].filter(matches)) this.#remove(preset);
       }
     }
   }
@@ -203,12 +209,12 @@ export class HotkeyManager {
     }
     for (const binding of preset.locks) binding.locked++;
     this.#presets.set(name, preset);
-    this.#findTopLevel();
+    this.#updateTopLevel();
     this.#listen(target);
     if (this.#debug) this.#report(preset);
   }
 
-  /** What comes up behind an open window waits until that has closed. */
+  /** Presets that are added behind an open modal window stay disabled until it is closed. */
   #isCovered(target: EventTarget): boolean {
     return [...this.#presets.values()].some((preset) => preset.modal && !preset.inactive && preset.target === target);
   }
@@ -222,8 +228,8 @@ export class HotkeyManager {
     }
     for (const binding of preset.locks) binding.locked--;
     this.#presets.delete(preset.name);
-    if (preset.modal) this.#lower(preset.level);
-    this.#findTopLevel();
+    if (preset.modal) this.#lowerLevel(preset.level);
+    this.#updateTopLevel();
     const record = this.#listeners.get(preset.target);
     if (record && --record.presets === 0) {
       preset.target.removeEventListener("keydown", record.listener);
@@ -242,19 +248,22 @@ export class HotkeyManager {
     record.presets++;
   }
 
-  #silence(concerns: (preset: Preset) => boolean): void {
-    for (const preset of this.#presets.values()) if (concerns(preset)) preset.inactive = true;
-    this.#findTopLevel();
+  #deactivate(matches: (preset: Preset) => boolean): void {
+    for (const preset of this.#presets.values()) if (matches(preset)) preset.inactive = true;
+    this.#updateTopLevel();
   }
 
-  /** A view that came up behind an open window must not silence the others once that has closed. */
-  #lower(level: number): void {
+  /**
+   * Moves presets that were added behind a closed modal window to the next lower level. Otherwise they would disable
+   * the presets there.
+   */
+  #lowerLevel(level: number): void {
     const presets = [...this.#presets.values()];
     const below = Math.max(0, ...presets.map((preset) => preset.level).filter((other) => other < level));
     for (const preset of presets) if (preset.level === level) preset.level = below;
   }
 
-  #findTopLevel(): void {
+  #updateTopLevel(): void {
     const active = [...this.#presets.values()].filter(({ inactive }) => !inactive);
     this.#topLevel = Math.max(0, ...active.map(({ level }) => level));
   }
@@ -268,7 +277,7 @@ export class HotkeyManager {
   }
 }
 
-/** "ctrl+shift+13"; a key without a code has none. */
+/** Returns a string such as "ctrl+shift+13", or an empty one without a key code. */
 function combinationOf(key: number, held: Pick<HotkeyBinding, "ctrlKey" | "shiftKey" | "altKey">): string {
   if (!key) return "";
   return `${held.ctrlKey ? "ctrl+" : ""}${held.shiftKey ? "shift+" : ""}${held.altKey ? "alt+" : ""}${key}`;

@@ -1,14 +1,15 @@
 /**
- * What counts as a link. The texts come from markup, so "&" may stand as "&amp;" and an apostrophe as "&#39;".
+ * Decides what is a link. The texts come from markup, so they may contain "&amp;" for "&" and "&#39;" for an
+ * apostrophe.
  */
 import { ovConst } from "../../../source/service/ovConst.ts";
 
-/** Schemes that are followed by "//" and a host. */
+/** Schemes that need "//" and a host. */
 export const hostSchemes = ["http", "https", "ftp", "sftp", "ssh", "ws", "wss", "irc", "local"];
-/** The same, but what stands in the place of the host may be anything, even nothing. */
+/** Schemes that need "//", but can have anything in place of the host, even nothing. */
 export const pathSchemes = ["file", "vscode", "chrome-extension"];
 
-/** Schemes with a form of their own. */
+/** Schemes with a format of their own. */
 export const formSchemes: Record<string, (body: string) => boolean> = {
   mailto: (body) => isEmail(body, false),
   tel: (body) => /^\+?\d+$/.test(body),
@@ -38,14 +39,14 @@ const domains = new Set(
 
 export const titleMarker = ovConst.orvaneLinkTitle;
 
-/** Where the escaped title that starts at a place ends, behind the "~" that closes it; -1 when it is none. */
+/** Returns the end of the encoded title that starts at `start`, including its closing "~", or -1 if there is none. */
 export function titleEnd(text: string, start: number): number {
   const title = /(?:[\w-]|%[\da-f]{2})*~/iy;
   title.lastIndex = start;
   return title.test(text) ? title.lastIndex : -1;
 }
 
-/** Whether the whole text is a link. One with spaces counts only where the caller allows them. */
+/** Whether the whole text is a link. `spaces` allows spaces in it. */
 export function isLink(text: string, spaces = false): boolean {
   const marker = text.indexOf(titleMarker);
   const title = marker + titleMarker.length;
@@ -70,14 +71,14 @@ export function isLink(text: string, spaces = false): boolean {
   return hostSchemes.includes(scheme) && isAddress(body.slice(2), isAuthority, spaces);
 }
 
-/** The scheme in lower case. What stands before the port of "www.site.com:8080" is none. */
+/** Returns the scheme in lower case. "www.site.com:8080" has none. */
 export function schemeOf(link: string): string | undefined {
   return /^(?!www\.)([a-z][a-z\d+.-]*):/i.exec(link)?.[1]?.toLowerCase();
 }
 
 /**
- * Whether the spaces of a link lie inside the names of its path, where they may belong to it. A local link is a path to
- * its end.
+ * Whether the spaces of a link are only inside the names of its path, where they may be part of it. The path of a local
+ * link extends to its end.
  */
 export function hasSpacesInNamesOnly(link: string, local: boolean): boolean {
   const rest = link.replace(/^(?:[a-z][a-z\d+.-]*:)?\/\//i, "");
@@ -88,7 +89,7 @@ export function hasSpacesInNamesOnly(link: string, local: boolean): boolean {
   return !/\/\s|\s\/|\s$/.test(path);
 }
 
-/** A host, one of the well-known domains, with a port or without. */
+/** Whether this is a host in a well-known domain, with or without a port. */
 export function isKnownHost(host: string): boolean {
   return isHost(host, true);
 }
@@ -141,7 +142,7 @@ function isPort(port: string): boolean {
   return /^\d{1,5}$/.test(port) && Number(port) >= 1 && Number(port) <= 65_535;
 }
 
-/** Path, query and fragment. */
+/** Checks path, query and fragment. */
 function isTail(tail: string, spaces: boolean): boolean {
   if (!spaces && /\s/.test(tail)) return false;
   if (/[\\|]|%(?![\da-f]{2})|#.*#/is.test(tail) || !isBalanced(tail)) return false;

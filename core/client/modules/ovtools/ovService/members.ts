@@ -29,7 +29,7 @@ const baseMembers = {
   ...pageMembers,
 };
 
-/** Fills the object with the members of every project and with those of the modules registered for this one. */
+/** Adds the members that all projects share, and those of the modules registered for this project. */
 function servicesController(projectName: string, target = {} as OvService): OvService {
   Object.assign(target, baseMembers);
   applyOvServiceModules(target, projectName);

@@ -1,4 +1,4 @@
-/** The microphone: a request that always ends, with a reason that can be told, and whether somebody speaks. */
+/** Requests the microphone with a timeout and a clear reason for errors, and detects speech. */
 
 type MicFailure = "insecure" | "failed" | "denied" | "nodevice";
 
@@ -27,7 +27,9 @@ export function micErrorReason(error: unknown): MicFailure {
   return reasons[(error as Error | undefined)?.name ?? ""] ?? "failed";
 }
 
-/** Asks for a stream with sound alone. One that comes too late is let go, so that the microphone does not stay open. */
+/**
+ * Requests an audio stream. If it arrives after the timeout, it is stopped, so that the microphone doesn't stay open.
+ */
 export async function requestMic(
   timeOut = 30_000,
   audio: boolean | MediaTrackConstraints = true,
@@ -35,19 +37,19 @@ export async function requestMic(
   if (!isSecureContext || !navigator.mediaDevices) throw micError("insecure");
   const request = navigator.mediaDevices.getUserMedia({ audio, video: false });
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<never>((_, reject) => {
+  const timeout = new Promise<never>((_, reject) => {
     timer = setTimeout(() => {
       reject(micError("failed"));
       request.then(
         (stream) => {
           for (const track of stream.getTracks()) track.stop();
         },
-        () => {}, // told already
+        () => {}, // the timeout is already reported
       );
     }, timeOut);
   });
   try {
-    return await Promise.race([request, late]);
+    return await Promise.race([request, timeout]);
   } finally {
     clearTimeout(timer);
   }
@@ -56,15 +58,15 @@ export async function requestMic(
 interface VoiceOptions {
   onChange?: (speaking: boolean) => void;
   intervalMs?: number;
-  /** How long it must be loud before it counts as speaking, and how long quiet before it no longer does. */
+  /** How long the sound must be loud to count as speech, and how long quiet to count as its end. */
   startDelayMs?: number;
   stopDelayMs?: number;
-  /** From which level on it is loud: the root mean square of samples between -1 and 1. */
+  /** The minimum level of speech: the root mean square of samples between -1 and 1. */
   threshold?: number;
   logPrefix?: string;
 }
 
-/** Tells whether a stream carries speech. */
+/** Detects whether a stream contains speech. */
 export class VoiceDetection {
   readonly #intervalMs: number;
   readonly #startDelayMs: number;
@@ -74,9 +76,9 @@ export class VoiceDetection {
   #onChange: VoiceOptions["onChange"];
   #stream: MediaStream | undefined;
   #speaking = false;
-  /** Since when it has been loud, or quiet, without a break. */
-  #run: { loud: boolean; since: number } | undefined;
-  /** Ends what runs; absent while nothing does. */
+  /** Whether it is loud now, and since when that hasn't changed. */
+  #level: { loud: boolean; since: number } | undefined;
+  /** Stops the detection. Undefined while none is running. */
   #release: (() => void) | undefined;
 
   constructor(options: VoiceOptions = {}) {
@@ -88,12 +90,12 @@ export class VoiceDetection {
     this.#onChange = options.onChange;
   }
 
-  /** False when there is nothing to listen to. */
+  /** Returns false if the stream has no sound. */
   start(stream = this.#stream): boolean {
     this.#stream = stream;
     this.#tearDown();
     if (!stream?.getAudioTracks().length) {
-      this.#tell(false);
+      this.#setSpeaking(false);
       return false;
     }
     try {
@@ -102,15 +104,15 @@ export class VoiceDetection {
     } catch (error) {
       console.error(`${this.#prefix} ${(error as Error).message}`);
       this.#tearDown();
-      this.#tell(false);
+      this.#setSpeaking(false);
       return false;
     }
   }
 
-  /** With `notify` the handler hears of the end, if somebody spoke. */
+  /** With `notify`, the handler is called if the user was speaking. */
   stop(notify = false): void {
     this.#tearDown();
-    if (notify) this.#tell(false);
+    if (notify) this.#setSpeaking(false);
     else this.#speaking = false;
   }
 
@@ -130,15 +132,15 @@ export class VoiceDetection {
   #listen(stream: MediaStream): () => void {
     const context = new AudioContext();
     const close = () => void context.close();
-    this.#release = close; // should the rest fail
+    this.#release = close; // in case the following lines fail
     const source = context.createMediaStreamSource(stream);
     const analyser = context.createAnalyser();
     analyser.fftSize = 512;
     source.connect(analyser);
     const samples = new Uint8Array(512);
 
-    // The browser keeps sound back until the user has touched the page.
-    const touched = new AbortController();
+    // The browser suspends audio until the first user action in the page.
+    const stopListening = new AbortController();
     const resume = () => {
       context.resume().catch((error: Error) => console.error(`${this.#prefix} resume: ${error.message}`));
     };
@@ -146,37 +148,37 @@ export class VoiceDetection {
     for (const gesture of ["pointerdown", "keydown"]) {
       document.addEventListener(gesture, () => context.state === "suspended" && resume(), {
         capture: true,
-        signal: touched.signal,
+        signal: stopListening.signal,
       });
     }
 
     const timer = setInterval(() => {
       const [track] = stream.getAudioTracks();
       if (!track?.enabled || track.readyState !== "live") {
-        this.#run = undefined;
-        this.#tell(false);
+        this.#level = undefined;
+        this.#setSpeaking(false);
         return;
       }
       analyser.getByteTimeDomainData(samples);
       const squares = samples.reduce((sum, byte) => sum + ((byte - 128) / 128) ** 2, 0);
-      this.#hear(Math.sqrt(squares / samples.length) >= this.#threshold, performance.now());
+      this.#update(Math.sqrt(squares / samples.length) >= this.#threshold, performance.now());
     }, this.#intervalMs);
 
     return () => {
       clearInterval(timer);
-      touched.abort();
+      stopListening.abort();
       source.disconnect();
       close();
     };
   }
 
-  #hear(loud: boolean, now: number): void {
-    if (this.#run?.loud !== loud) this.#run = { loud, since: now };
+  #update(loud: boolean, now: number): void {
+    if (this.#level?.loud !== loud) this.#level = { loud, since: now };
     const delay = loud ? this.#startDelayMs : this.#stopDelayMs;
-    if (now - this.#run.since >= delay) this.#tell(loud);
+    if (now - this.#level.since >= delay) this.#setSpeaking(loud);
   }
 
-  #tell(speaking: boolean): void {
+  #setSpeaking(speaking: boolean): void {
     if (speaking === this.#speaking) return;
     this.#speaking = speaking;
     this.#onChange?.(speaking);
@@ -185,6 +187,6 @@ export class VoiceDetection {
   #tearDown(): void {
     this.#release?.();
     this.#release = undefined;
-    this.#run = undefined;
+    this.#level = undefined;
   }
 }

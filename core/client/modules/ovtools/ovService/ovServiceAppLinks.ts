@@ -8,7 +8,7 @@ type AppLinkMembers = typeof appLinkMembers;
 
 type Id = number | string | null | undefined;
 
-/** A link into the server's task board: to a project, one of its tasks, or a comment on that task. */
+/** Returns the address of a project, task or comment in the server's task board. */
 function createKanbanLink(project: Id, task?: Id, comment?: Id): string {
   const toTask = task ? `&task=${task}${comment ? `&comment=${comment}` : ""}` : "";
   return `${ovService.getLocalHostPath()}/${ovConst.pathAliases.AliasKanban}/#project=${project}${toTask}`;

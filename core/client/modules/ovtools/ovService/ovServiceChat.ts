@@ -1,4 +1,4 @@
-/** The field that filters a list: it stands above nearly every list of the window. */
+/** The filter field above most lists of the window. */
 import "@vaadin/text-field";
 import { html, render } from "lit";
 import { icon } from "../../../source/ui/elements.ts";
@@ -12,13 +12,16 @@ declare module "./ovServices.ts" {
 }
 
 interface FilterOptions {
-  /** Shows the items whose `searchKey` contains that of the typed text. An empty one shows all. */
+  /** Shows the items whose `searchKey` contains this text. An empty text shows all. */
   filter: (text: string) => void;
   id?: string;
   placeholder?: string;
-  /** By key code, for the keys that act on the list while the field has the focus; true keeps the key from the field. */
+  /**
+   * Handlers by key code, for keys that act on the list while the field has the focus. If one returns true, the field
+   * doesn't get the key.
+   */
   keyEvents?: Record<number, () => unknown>;
-  /** Gets what was typed, in its own case. */
+  /** Called with the text as typed, without changing its case. */
   OnEnterText?: (text: string) => void;
   onClear?: () => void;
   noClearBtn?: boolean;
@@ -29,7 +32,7 @@ interface FilterField {
   clearFilter(): void;
 }
 
-const typingPause = 500;
+const debounceMs = 500;
 
 function FilterFiled(options: FilterOptions): FilterField {
   const field = document.createElement("vaadin-text-field");
@@ -38,10 +41,10 @@ function FilterFiled(options: FilterOptions): FilterField {
   field.placeholder = options.placeholder ?? ovService.Lang(48);
   field.accessibleName = field.placeholder;
   field.clearButtonVisible = !options.noClearBtn;
-  const sign = document.createElement("span");
-  sign.slot = "prefix";
-  render(html`${icon("search")}`, sign);
-  field.append(sign);
+  const searchIcon = document.createElement("span");
+  searchIcon.slot = "prefix";
+  render(html`${icon("search")}`, searchIcon);
+  field.append(searchIcon);
 
   let filtered = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -67,28 +70,28 @@ function FilterFiled(options: FilterOptions): FilterField {
 
   field.addEventListener("input", () => {
     clearTimeout(timer);
-    // The clear button empties the field at once, so the list is whole at once too.
-    if (field.value) timer = setTimeout(apply, typingPause);
+    // The clear button empties the field, and then the whole list is shown immediately.
+    if (field.value) timer = setTimeout(apply, debounceMs);
     else apply();
   });
   field.addEventListener("keydown", (event) => {
     const act = options.keyEvents?.[event.keyCode];
     if (!act) return;
-    // It acts on what the typed text finds, not on what stood there before.
+    // Applies the pending filter first, so that the key acts on the items that match.
     if (timer) apply();
-    // Enter may have led to another field, which is not to get a new line from it.
+    // Enter may have moved the focus to another field, which would get a line break.
     if (act() === true || event.key === "Enter") event.preventDefault();
   });
-  /** In an empty field Esc means the window around it, if there is one. */
-  const giveUp = () => {
+  /** Escape clears the field. If it is already empty, the key is left to the surrounding window. */
+  const onEscape = () => {
     const wasEmpty = field.value === "";
     clearFilter();
     return wasEmpty;
   };
-  // Esc belongs to the field while it has the focus: else it would close the panel that holds the list.
+  // While the field has the focus, it handles Escape. Otherwise the key would close the panel with the list.
   const preset = ovService.RandomHash(10);
   field.addEventListener("focusin", () => {
-    ovService._hotkeys?.addPreset(preset, [{ key: 27, func: giveUp }], field);
+    ovService._hotkeys?.addPreset(preset, [{ key: 27, func: onEscape }], field);
   });
   field.addEventListener("focusout", () => ovService._hotkeys?.removePreset(preset));
   return { element: field, clearFilter };

@@ -1,4 +1,4 @@
-/** The tree of contacts from the flat records that the server sends. */
+/** Builds the tree of contacts from the flat list that the server sends. */
 import { ovService, registerOvServiceModule } from "./ovServices.ts";
 
 declare module "./ovServices.ts" {
@@ -7,7 +7,7 @@ declare module "./ovServices.ts" {
   }
 }
 
-/** A group or a user. The parent is 0 at the root, -1 for what is not shown, else the `GroupID` of a group. */
+/** A group or a user. `ParentID` is 0 at the root, -1 for hidden items, otherwise the `GroupID` of the parent. */
 export interface ContactRecord {
   ID?: number;
   id?: number;
@@ -48,8 +48,8 @@ export interface ContactUser {
 export type ContactNode = ContactGroup | ContactUser;
 
 /**
- * Gives the roots of the tree. A user may stand before its group in the records. What belongs to a group that is not
- * there is left out, and so is the own user unless asked for.
+ * Returns the roots of the tree. Users may come before their group in the list. Items whose group is missing are left
+ * out, and so is the current user without `includeSelf`.
  */
 function convertDataToTree(records: readonly ContactRecord[], includeSelf = false): ContactNode[] {
   const roots: ContactNode[] = [];

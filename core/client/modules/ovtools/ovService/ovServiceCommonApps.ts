@@ -1,4 +1,4 @@
-/** Small tools that every project has. */
+/** Small tools that all projects share. */
 
 import { ovConst } from "../../../source/service/ovConst.ts";
 import type { Numeric } from "../../cmd/channelRecords.ts";
@@ -11,22 +11,22 @@ declare module "./ovServices.ts" {
 }
 type CommonMembers = typeof commonMembers;
 
-/** "1" and "0" for booleans, the text form of everything else. */
+/** Returns "1" or "0" for booleans, and converts other values to a string. */
 function convertBool(value: unknown): string {
   return typeof value === "boolean" ? String(Number(value)) : String(value);
 }
 
-/** The piece of a text or a list from a place on; without a count the rest of it. */
+/** Returns `count` characters or items from `start` on, or all the rest without `count`. */
 function copy<T extends string | unknown[]>(value: T, start: number, count = 0): T {
   return value.slice(start, count ? start + count : undefined) as T;
 }
 
-/** Removes items in place; the index -1 of a search that found nothing removes nothing. */
+/** Removes items in place. Does nothing for the index -1 of an unsuccessful search. */
 function delArrayItem(list: unknown[], index: number, count = 1): void {
   if (index >= 0) list.splice(index, count || 1);
 }
 
-/** Whether this is the own user's number, in whatever form it came. */
+/** Whether this is the UIN of the current user, as a number or a string. */
 function IM(uin: unknown): boolean {
   return Number.parseInt(String(uin), 10) === ovConst.UserInfo.UIN;
 }
@@ -35,48 +35,51 @@ function isValidHostName(text: string): boolean {
   return /^[A-Za-zА-Яа-я\d.-]*$/.test(text) || ovService.isValidIpAddressV6(text);
 }
 
-/** Made when something is sorted: that takes the browser longer than all else that the start does before the login. */
-let sorting: { lang: string; compare: Intl.Collator["compare"] } | undefined;
+/** Created on first use: at the start, it would take longer than everything else before the login. */
+let collator: { lang: string; compare: Intl.Collator["compare"] } | undefined;
 
-/** Compares for sorting: texts by the alphabet of the interface's language. */
+/** Compares two values for sorting. Strings are sorted by the alphabet of the interface's language. */
 function sortAB<T extends Numeric>(a: T, b: T, descending = false): number {
   const { Lang: lang } = ovConst;
-  if (sorting?.lang !== lang) sorting = { lang, compare: new Intl.Collator(lang).compare };
-  const order = typeof a === "string" && typeof b === "string" ? sorting.compare(a, b) : Number(a > b) - Number(a < b);
+  if (collator?.lang !== lang) collator = { lang, compare: new Intl.Collator(lang).compare };
+  const order = typeof a === "string" && typeof b === "string" ? collator.compare(a, b) : Number(a > b) - Number(a < b);
   return descending ? -order : order;
 }
 
-/** "2024.03.05 09:07:03" of a time of the server: texts that sort like their times. */
+/** Converts a time of the server to a string that sorts chronologically, such as "2024.03.05 09:07:03". */
 function sortableDate(time: string, noSeconds = false, dateOnly = false): string {
   return ovService.formatDate(time, dateOnly ? "yyyy.mm.dd" : `yyyy.mm.dd hh:nn${noSeconds ? "" : ":ss"}`);
 }
 
-/** "05.03.2024", or with the time "05.03.2024 09:07:03". */
+/** Returns a date such as "05.03.2024" or, with the time, "05.03.2024 09:07:03". */
 function toNormalDate(time: string | string[], withTime = false): string {
   const text = typeof time === "string" ? time : time.join(".");
   return ovService.formatDate(text, withTime ? "dd.mm.yyyy hh:nn:ss" : "dd.mm.yyyy");
 }
 
-/** "05.03.1980"; empty where nobody has told it, and the server names the first day of 1900. */
+/**
+ * Returns a date such as "05.03.1980", or an empty string if it is unknown. The server sends the first day of 1900
+ * then.
+ */
 function birthday(time: string): string {
   const day = toNormalDate(time);
   return day === "01.01.1900" ? "" : day;
 }
 
 /**
- * The moment after a number of days, as the server takes the end of a token. The clock of this computer may be behind, and
- * the server would get a token that has ended already.
+ * Returns the time after a number of days, in the server's format for the end of a token. If this computer's clock is
+ * slow, the difference is added: otherwise the token could already be expired for the server.
  */
 function tokenExpireUTC(days: number): string {
-  const behind = Math.max(-ovConst.serverClock.offsetMs, 0);
-  return ovService.formatDate(new Date(Date.now() + behind + days * ovConst.oneDay), "dd.mm.yyyy.hh.nn.ss", true);
+  const lagMs = Math.max(-ovConst.serverClock.offsetMs, 0);
+  return ovService.formatDate(new Date(Date.now() + lagMs + days * ovConst.oneDay), "dd.mm.yyyy.hh.nn.ss", true);
 }
 
 function GetMaritalStatusList(): ListChoice[] {
   return ovService.getLanguagesItems(151, 157, 1, "chat");
 }
 
-/** The countries by their names, and "Nothing selected" above them. */
+/** Returns the countries sorted by name, after the entry "Nothing selected". */
 function GetCountriesList(): ListChoice[] {
   const countries = ovService.getLanguagesItems(100, 343, 1).sort((a, b) => sortAB(a.value, b.value));
   return [{ id: "-1", value: ovService.Lang({ id: 140, from: "admin" }) }, ...countries];

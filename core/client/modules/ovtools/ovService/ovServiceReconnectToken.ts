@@ -1,6 +1,6 @@
 /**
- * Reusable tokens of the server for the page's own use, one for each purpose, kept in the page's storage. The token of
- * the remembered login is none of them: it never leaves the host.
+ * Reusable server tokens for the page, one for each purpose, in the page's local storage. The token of the remembered
+ * login is not among them: it never leaves the host.
  */
 
 import { ovConst } from "../../../source/service/ovConst.ts";
@@ -18,15 +18,15 @@ interface StoredToken {
   token: string;
   uin: number | string;
   servId: number | string;
-  /** UTC as "dd.mm.yyyy.hh.nn.ss"; empty for a token that stays good. */
+  /** UTC time as "dd.mm.yyyy.hh.nn.ss". Empty for a token that doesn't expire. */
   expired: string;
 }
 
-const timeout = 10_000;
-/** Ends the requests under way, by purpose. */
-const waiting = new Map<string, AbortController>();
+const timeoutMs = 10_000;
+/** Cancels pending requests, by purpose. */
+const pendingRequests = new Map<string, AbortController>();
 
-/** The stored token of a purpose, whoever it belongs to, unless it has expired. */
+/** Returns the stored token for a purpose, regardless of its user, unless it has expired. */
 function peek(where: string): StoredToken | undefined {
   const stored = ovService.storage.get(keyOf(where)) as StoredToken | null;
   if (!stored?.token) return undefined;
@@ -41,7 +41,7 @@ function peek(where: string): StoredToken | undefined {
   return stored;
 }
 
-/** The token of the given user and server, by default the current ones; empty when there is none. */
+/** Returns the token of a user on a server, by default the current ones, or an empty string. */
 function load(where: string, uin: number | string = ovConst.UserInfo.UIN, server = currentServer()): string {
   const stored = peek(where);
   return stored && Number(stored.uin) === Number(uin) && String(stored.servId) === String(server) ? stored.token : "";
@@ -51,14 +51,17 @@ function save(where: string, token: string, uin: number | string, servId: number
   ovService.storage.put(keyOf(where), { token, uin, servId, expired } satisfies StoredToken);
 }
 
-/** Forgets the token. Whoever waits for one gets none: an answer under way may belong to a user who has left. */
+/** Deletes the token and cancels a pending request, because its response may belong to a user who has logged out. */
 function drop(where: string): void {
   ovService.storage.remove(keyOf(where));
-  waiting.get(where)?.abort();
-  waiting.delete(where);
+  pendingRequests.get(where)?.abort();
+  pendingRequests.delete(where);
 }
 
-/** The stored token, or a new one of the server; empty when it gives none in time. */
+/**
+ * Returns the stored token, or requests a new one from the server. Returns an empty string if the server doesn't
+ * respond in time.
+ */
 async function ensure(scope: Pick<RootScope, "SendCMDToServer">, where: string, days: number): Promise<string> {
   const stored = load(where);
   if (stored) return stored;
@@ -66,10 +69,14 @@ async function ensure(scope: Pick<RootScope, "SendCMDToServer">, where: string, 
   const session = currentSession();
   const expired = ovService.tokenExpireUTC(days);
   const type = ovConst.tokenTypes.REUSABLE;
-  const end = waiting.get(where) ?? new AbortController();
-  waiting.set(where, end);
-  const wait = { tokenWhere: where, tokenType: type, patience: timeout, signal: end.signal };
-  const answer = await askServer(scope, [CMD.cs_create_token, where, "", type, expired, false, false], wait);
+  const pending = pendingRequests.get(where) ?? new AbortController();
+  pendingRequests.set(where, pending);
+  const answer = await askServer(scope, [CMD.cs_create_token, where, "", type, expired, false, false], {
+    tokenWhere: where,
+    tokenType: type,
+    patience: timeoutMs,
+    signal: pending.signal,
+  });
   if (!answer || currentSession() !== session) return "";
   save(where, answer.Token, ovConst.UserInfo.UIN, currentServer(), expired);
   return answer.Token;

@@ -1,4 +1,4 @@
-/** How the presence of people is shown: classes of their status icons, and states in lists. */
+/** Shows the presence of users: the classes of status icons, and the states in lists. */
 
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { registerOvServiceModule } from "./ovServices.ts";
@@ -17,24 +17,24 @@ const iconClasses = new Map<number, string>([
   [dnd, "statusDnd"],
 ]);
 
-/** The class of a status icon; empty for a state that is none. */
+/** Returns the class of a status icon, or an empty string for an unknown state. */
 function getColorForStatus(state: number | null | undefined): string {
   return iconClasses.get(state ?? Number.NaN) ?? "";
 }
 
-/** The class of a user's name, who is there or not. */
+/** Returns the class for a user's name, which differs for users who are offline. */
 function getUserColorByStatus(state: number | null | undefined): string | undefined {
   const icon = getColorForStatus(state);
   if (!icon) return undefined;
   return icon === "statusOffline" ? "userStatusOffline" : "userStatusOnline";
 }
 
-/** Shows a user's new state in every view at once. */
+/** Updates a user's status icons in all views. */
 function setStatusForUser(uin: number, state: number): void {
   for (const icon of document.getElementsByClassName(ovConst.storageOpts.STATUSICO + uin)) showStatus(icon, state);
 }
 
-/** Brings every icon to its user's state. The page is gone through once, however many people there are. */
+/** Updates all status icons, in one pass through the page for any number of users. */
 function setStatusForEverybody(stateOf: (uin: number) => number): void {
   const prefix = ovConst.storageOpts.STATUSICO;
   for (const icon of document.getElementsByClassName("ov-presence")) {
@@ -50,7 +50,7 @@ function showStatus(icon: Element, state: number): void {
   if (shown) icon.classList.add(shown);
 }
 
-/** Writes the states into the users of a list or tree; who is not in the map is offline. */
+/** Sets the state of each user in a list or tree. Users who are not in the map are offline. */
 function updateStatuses(states: ReadonlyMap<number, number> | undefined, list: readonly object[] | undefined): void {
   if (!states || !list) return;
   for (const item of list as readonly { UIN?: number; onlineState?: number; data?: object[] }[]) {

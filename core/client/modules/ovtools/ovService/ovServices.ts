@@ -1,25 +1,24 @@
 /**
- * The page's utility object. It is assembled once, from the members that every project has and from the modules that
- * are registered for the project; a later module replaces a member of the same name. Members therefore reach each other
- * through the finished object, at the time of the call.
+ * The page's utility object `ovService`. It is assembled once, from the members that all projects share and the modules
+ * registered for this project. Later modules replace members of the same name, so members call each other through
+ * `ovService` and not directly.
  *
- * members.ts puts everything together and must be the page's first import; a test of a part that calls the object
- * imports it too.
+ * members.ts assembles the object and must be the first import of the page, and of tests that use the object.
  */
 
-/** Every member of the object. Each file adds its own with `declare module`, from the type of what it registers. */
+/** All members of the object. Each file adds its own with `declare module`. */
 // biome-ignore lint/suspicious/noEmptyInterface: filled by the modules
 export interface OvService {}
 
 export const ovService = {} as OvService;
 
-/** Makes a module's members. The target is the object under assembly itself, not a copy. */
+/** Creates the members of a module. `target` is the object that is being assembled, not a copy. */
 type ServiceFactory = (target: OvService, projectName: string) => object | undefined;
 
 interface ServiceModule {
   name: string;
   factory: ServiceFactory;
-  /** The projects that get the module; without any, every project does. */
+  /** The projects that use the module. If empty, all projects do. */
   project: string | string[];
 }
 
@@ -29,8 +28,10 @@ const registry = {
   modules: new Map<string, ServiceModule>(),
 };
 
-/** Registers a module under a name of its own; the first one of a name stays, and is what a second try gets. One that
- * comes after the object was put together joins it at once. */
+/**
+ * Registers a module under a unique name. If the name is already taken, returns the earlier module. A module that is
+ * registered after the object has been assembled is added to it immediately.
+ */
 export function registerOvServiceModule(
   name: string,
   factory: ServiceFactory,
@@ -56,7 +57,7 @@ export function registerOvServiceModule(
 
 const assembled = new Map<OvService, string>();
 
-/** Copies the members of the shared modules, then those of the project's own, over the target's. */
+/** Adds the members of the shared modules, then those of the project's own modules. */
 export function applyOvServiceModules(target: OvService, projectName: string): void {
   for (const module of [...registry.shared, ...(registry.projects.get(projectName) ?? [])]) {
     Object.assign(target, module.factory(target, projectName));

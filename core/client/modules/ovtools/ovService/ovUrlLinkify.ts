@@ -1,6 +1,6 @@
 /**
- * Makes links of the addresses in a piece of markup. Tags and what already is a link stay as they are. An address is
- * found in one pass over the text, so that a message of any length and shape is drawn at once.
+ * Converts the addresses in a piece of markup to links. Tags and existing links stay unchanged. The text is scanned
+ * only once, so that drawing a message is fast for any length and content.
  */
 import { Markup, markup, trusted } from "../../../source/ui/markup.ts";
 import {
@@ -19,7 +19,7 @@ declare module "./ovServices.ts" {
 }
 type LinkMembers = typeof linkMembers;
 
-/** Draws a link: its text as it was found, and its address with a scheme. Both are markup, ready for use in markup. */
+/** Draws a link from its text as found, and its address with a scheme. Both are already escaped. */
 type LinkDrawer = (text: Markup, href: Markup) => Markup;
 
 function ovUrlLinkify(html: Markup, options: { callback?: LinkDrawer } = {}): Markup {
@@ -58,7 +58,10 @@ function plainLink(text: Markup, href: Markup): Markup {
   return markup`<a href="${href}" title="${href}">${text}</a>`;
 }
 
-/** Finds where the tag that starts at a place ends, 0 when it does not. A quote that nothing closes does not count. */
+/**
+ * Returns a function that finds the end of the tag that begins at `start`, or 0 if it isn't closed. Unclosed quotes are
+ * ignored.
+ */
 function tagEnds(source: string): (start: number) => number {
   const lastQuote: Record<string, number> = { '"': source.lastIndexOf('"'), "'": source.lastIndexOf("'") };
   const lastComment = source.lastIndexOf("-->");
@@ -86,7 +89,7 @@ function linkText(text: string, draw: LinkDrawer): string {
 
 const mayHoldLink = /[:@]|\/\/|\.[a-z\d\u00a1-\uffff]/i;
 
-function drawn(link: string, draw: LinkDrawer): string {
+function drawFoundLink(link: string, draw: LinkDrawer): string {
   let href = link;
   if (schemeOf(link) === undefined) {
     if (link.startsWith("//")) href = `https:${link}`;
@@ -99,7 +102,7 @@ const anyScheme = `[a-z][a-z\\d+.-]{0,16}:`;
 const spacedStart = new RegExp(`^(?:${anyScheme}|//|www\\.)`, "i");
 const linkAfterSpace = new RegExp(`\\s(?:[a-z][a-z\\d+.-]*://|www\\.|(?:${Object.keys(formSchemes).join("|")}):)`, "i");
 
-/** A text that is one path with spaces up to the name of a file, as people paste it. */
+/** Handles a text that is a single path with spaces and ends with a file name, as users paste it. */
 function linkWithSpaces(text: string, draw: LinkDrawer): string | undefined {
   const bare = text.trim();
   if (!/\s/.test(bare) || !spacedStart.test(bare)) return undefined;
@@ -110,7 +113,7 @@ function linkWithSpaces(text: string, draw: LinkDrawer): string | undefined {
     return undefined;
   }
   const start = text.indexOf(bare);
-  return text.slice(0, start) + drawn(link, draw) + text.slice(start + link.length);
+  return text.slice(0, start) + drawFoundLink(link, draw) + text.slice(start + link.length);
 }
 
 function linkWords(text: string, draw: LinkDrawer): string {
@@ -120,7 +123,7 @@ function linkWords(text: string, draw: LinkDrawer): string {
   let result = "";
   let copied = 0;
   const link = (from: number, to: number) => {
-    result += text.slice(copied, from) + drawn(text.slice(from, to), draw);
+    result += text.slice(copied, from) + drawFoundLink(text.slice(from, to), draw);
     copied = to;
     return to;
   };
@@ -140,20 +143,20 @@ function linkWords(text: string, draw: LinkDrawer): string {
         else at = [...titled.keys()].find((start) => start > at && start < end) ?? end;
       }
     }
-    // A link with spaces may have ended several words later.
+    // A link with spaces may end several words later.
     words.lastIndex = Math.max(at, end);
   }
   return result + text.slice(copied);
 }
 
-/** Nothing of a word that follows the title of a link belongs to the link. */
+/** Cuts a word after the title of a link, because the rest can't belong to the link. */
 function upToTitle(word: string): string {
   const marker = word.indexOf(titleMarker);
   const end = marker > 0 ? word.indexOf("~", marker + titleMarker.length) : -1;
   return end === -1 ? word : word.slice(0, end + 1);
 }
 
-/** Links with spaces, whose end is known by their title: where each starts and ends. */
+/** Finds links with spaces, whose end is marked by a title. Maps the start of each to its end. */
 function titledLinks(text: string): Map<number, number> {
   const links = new Map<number, number>();
   let from = 0;
@@ -173,7 +176,7 @@ function titledLinks(text: string): Map<number, number> {
 
 const schemeAtEnd = new RegExp(`(?:${[...hostSchemes, ...pathSchemes].join("|")})$`, "i");
 
-/** Where the last scheme before the marker starts, -1 when there is none. */
+/** Returns the start of the last scheme before the marker, or -1. */
 function titledStart(text: string, from: number, marker: number): number {
   let colon = text.lastIndexOf("://", marker - 1);
   while (colon > from) {
@@ -187,7 +190,7 @@ function titledStart(text: string, from: number, marker: number): number {
   return -1;
 }
 
-/** Whether a word may start here: after a letter it may not, after a sign of a script without cases it may. */
+/** Whether a link may start here: not directly after a letter, except in scripts without upper and lower case. */
 function isBoundary(text: string, at: number): boolean {
   const before = text[at - 1];
   if (before === undefined) return true;
@@ -196,13 +199,16 @@ function isBoundary(text: string, at: number): boolean {
   return !/[a-z\d/@.]/i.test(before);
 }
 
-/** Tells whether a place looks like the start of a link. Each run of characters is looked at once. */
+/**
+ * Returns a function that tells whether a position looks like the start of a link. It examines each run of characters
+ * only once.
+ */
 function linkStarts(text: string): (at: number, end: number) => boolean {
   const scheme = new RegExp(`(?:${[...hostSchemes, ...pathSchemes, ...Object.keys(formSchemes)].join("|")}):`, "iy");
   const doubleSlash = /\/\/[a-z\d\u00a1-\uffff]/iy;
   const runs = [
-    { characters: /[\w`!#$%&'*+/=?^{|}~.-]+/y, goesOn: /@/y, lookedUpTo: 0 },
-    { characters: /[a-z\d\u00a1-\uffff-]+/iy, goesOn: /\.[a-z\d\u00a1-\uffff]/iy, lookedUpTo: 0 },
+    { characters: /[\w`!#$%&'*+/=?^{|}~.-]+/y, continuation: /@/y, scannedTo: 0 },
+    { characters: /[a-z\d\u00a1-\uffff-]+/iy, continuation: /\.[a-z\d\u00a1-\uffff]/iy, scannedTo: 0 },
   ];
   const matches = (pattern: RegExp, at: number) => {
     pattern.lastIndex = at;
@@ -212,10 +218,10 @@ function linkStarts(text: string): (at: number, end: number) => boolean {
     matches(scheme, at) ||
     matches(doubleSlash, at) ||
     runs.some((run) => {
-      if (at < run.lookedUpTo || !matches(run.characters, at)) return false;
+      if (at < run.scannedTo || !matches(run.characters, at)) return false;
       const stop = run.characters.lastIndex;
-      if (stop < end && matches(run.goesOn, stop)) return true;
-      run.lookedUpTo = stop;
+      if (stop < end && matches(run.continuation, stop)) return true;
+      run.scannedTo = stop;
       return false;
     });
 }
@@ -223,7 +229,10 @@ function linkStarts(text: string): (at: number, end: number) => boolean {
 const lastEntity = /&(?:amp;)?(?:lt|gt|quot|apos|#39|raquo|laquo|rsaquo|lsaquo);$/i;
 const openers: Record<string, string> = { ")": "(", "]": "[", "}": "{", "»": "«", "›": "‹" };
 
-/** Cuts off what belongs to the sentence: closing punctuation, and brackets that were opened before the link. */
+/**
+ * Removes what belongs to the sentence and not to the link: closing punctuation, and brackets that were opened before
+ * the link.
+ */
 function withoutPunctuation(text: string): string {
   const surplus: Record<string, number> = {};
   let end = text.length;

@@ -1,4 +1,4 @@
-/** Tools that bring something up over the page: a copy that is confirmed, the menu of a list's selection, a reload. */
+/** Copying to the clipboard, the context menu of a list's selection, and reloading the window. */
 import type { TemplateResult } from "lit";
 import { askConfirmation, type MenuEntry, toast } from "../../../source/ui/overlays.ts";
 import { ovService, registerOvServiceModule } from "./ovServices.ts";
@@ -8,12 +8,12 @@ declare module "./ovServices.ts" {
 }
 type PageToolMembers = typeof pageToolMembers;
 
-/** Copies a text and says so; `false` in place of the message says nothing. */
+/** Copies a text and shows a confirmation, unless `message` is false. */
 async function copyTextToClipboard(text: string, message?: string | false): Promise<void> {
   try {
     await navigator.clipboard.writeText(text);
   } catch (error) {
-    // The browser refuses while another window has the focus; its older way still works then.
+    // The browser refuses this while another window has the focus. The older method still works then.
     console.warn(`Could not copy text to clipboard: ${error}`);
     if (!copySelected(text)) {
       console.error("Fallback: could not copy text to clipboard");
@@ -34,14 +34,14 @@ function copySelected(text: string): boolean {
   return copied;
 }
 
-/** A list whose items can be selected together. */
+/** A list in which several items can be selected. */
 interface SelectableList<T> {
   all(): readonly T[];
   selected(): readonly T[];
   select(items: readonly T[]): void;
 }
 
-/** The menu for the selection of a list: all, none, the others. */
+/** Returns the menu entries that select all items, none, or the others. */
 function ContextMenu<T>(list: SelectableList<T>): MenuEntry[] {
   const others = () => {
     const selected = new Set(list.selected());
@@ -54,7 +54,9 @@ function ContextMenu<T>(list: SelectableList<T>): MenuEntry[] {
   ];
 }
 
-/** Asks whether to reload the window, and does so a moment after the answer is known. */
+/**
+ * Asks whether to reload the window. The reload starts with a short delay, so that the caller still gets the answer.
+ */
 async function reloadClientDialog(message?: string | TemplateResult): Promise<boolean> {
   const reload = await askConfirmation({
     message: message ?? ovService.Lang(1080),

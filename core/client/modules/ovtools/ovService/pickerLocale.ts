@@ -1,4 +1,4 @@
-/** What the date pickers need to speak the language of the interface. */
+/** Texts and date formats of the date pickers in the language of the interface. */
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { text, words } from "../../../source/ui/texts.ts";
 import { ovService, registerOvServiceModule } from "./ovServices.ts";
@@ -11,25 +11,25 @@ declare module "./ovServices.ts" {
 
 interface PickedDate {
   year: number;
-  /** From 0 on. */
+  /** Zero-based. */
   month: number;
   day: number;
 }
 
 /**
- * For `.i18n=${ovService.datePickerTexts()}` of a date picker. Dates are written as everywhere: 05.03.2024. Where all days
- * are `past`, "80" is 1980.
+ * Use it as `.i18n=${ovService.datePickerTexts()}` of a date picker. Dates are written as 05.03.2024. With `past`, all
+ * dates are in the past, so that "80" means 1980.
  */
 function datePickerTexts(past = false): PickerTexts {
   const key = `${ovConst.Lang} ${past}`;
-  const texts = made.get(key) ?? makeTexts(past);
-  made.set(key, texts);
+  const texts = cachedTexts.get(key) ?? makeTexts(past);
+  cachedTexts.set(key, texts);
   return texts;
 }
 
 type PickerTexts = ReturnType<typeof makeTexts>;
-/** A picker that gets other texts writes its day anew, over what somebody is typing there. */
-const made = new Map<string, PickerTexts>();
+/** Cached, because a picker that gets a new object rewrites its date over what the user is typing. */
+const cachedTexts = new Map<string, PickerTexts>();
 
 function makeTexts(past: boolean) {
   const names = (options: Intl.DateTimeFormatOptions, dates: Date[]) => {
@@ -37,7 +37,7 @@ function makeTexts(past: boolean) {
     return dates.map((date) => format.format(date).replace(/^./u, (first) => first.toUpperCase()));
   };
   const months = Array.from({ length: 12 }, (_, month) => new Date(2024, month, 1));
-  const days = Array.from({ length: 7 }, (_, day) => new Date(2024, 8, day + 1)); // from a Sunday on
+  const days = Array.from({ length: 7 }, (_, day) => new Date(2024, 8, day + 1)); // 1 September 2024 is a Sunday
   return {
     monthNames: names({ month: "long" }, months),
     weekdays: names({ weekday: "long" }, days),
@@ -50,7 +50,10 @@ function makeTexts(past: boolean) {
   };
 }
 
-/** Takes what people type: "5.3.24", "05/03/2024"; without a year it is the next such day, or the last one where all are `past`. */
+/**
+ * Parses typed dates such as "5.3.24" or "05/03/2024". Without a year, it is the next such day, or with `past` the last
+ * one.
+ */
 function parseDate(typed: string, past: boolean): PickedDate | undefined {
   const now = new Date();
   const thisYear = now.getFullYear();

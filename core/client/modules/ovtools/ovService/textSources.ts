@@ -1,4 +1,4 @@
-/** The language of the interface, and the tables of texts that lie beside the page. */
+/** Chooses the language of the interface, and loads its tables of texts. */
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { httpGetter } from "../other/httpGetter.ts";
 import { sessionMembers } from "./base/session.ts";
@@ -11,16 +11,16 @@ export const textSources = ["admin", "common", "chat", "client"] as const;
 const fileOf = (source: string, lang: string) => `www/${source}/${lang}.json`;
 const errorFile = (lang: string) => `errors/client/${lang}.errors.json`;
 
-/** What the first screen waits for, by the file. */
-const underWay = new Map<string, Promise<string>>();
+/** Requests for the texts of the first screen, by file. */
+const pendingRequests = new Map<string, Promise<string>>();
 
-/** Asks for the texts of the language that the page is going to begin with. */
+/** Starts loading the texts in the language in which the page will open. */
 export function requestFirstTexts(): void {
   const lang = knownLanguage(sessionMembers.storage.get(ovConst.storageFields.lang));
   for (const file of [errorFile(lang), ...textSources.map((source) => fileOf(source, lang))]) {
     const text = httpGetter(folder + file);
-    text.catch(() => {}); // its reader tells
-    underWay.set(file, text);
+    text.catch(() => {}); // `readTable` reports the error
+    pendingRequests.set(file, text);
   }
 }
 
@@ -30,8 +30,8 @@ function knownLanguage(wanted: unknown): string {
 }
 
 /**
- * Chooses the language, the browser's own when none is given, and remembers it. Gives the path of the chat's texts and
- * the language, as the root controller's change of language takes them.
+ * Chooses and stores the language, by default the browser's. Returns the path of the chat's texts and the language, as
+ * the root controller expects them.
  */
 export function detectLang(wanted?: string | null): [path: string, lang: string] {
   const lang = knownLanguage(wanted);
@@ -39,13 +39,13 @@ export function detectLang(wanted?: string | null): [path: string, lang: string]
   return [`${folder}www/chat/${lang}`, lang];
 }
 
-/** Loads the texts of a source in the present language; a failure leaves the old ones. */
+/** Loads the texts of a source in the current language. If that fails, the previous texts stay. */
 export async function loadTextSource(source: (typeof textSources)[number]): Promise<void> {
   const texts = await readTable((lang) => fileOf(source, lang));
   if (texts) ovConst[`LMSG_${source}`] = texts;
 }
 
-/** Loads the texts of the server's errors in the present language. */
+/** Loads the texts of server errors in the current language. */
 export async function loadErrorTexts(): Promise<void> {
   const texts = await readTable(errorFile);
   if (texts) ovConst.ErrorText = texts;
@@ -54,11 +54,11 @@ export async function loadErrorTexts(): Promise<void> {
 async function readTable(fileIn: (lang: string) => string): Promise<Record<string, string> | undefined> {
   const { Lang } = ovConst;
   const file = fileIn(Lang);
-  const text = underWay.get(file) ?? httpGetter(folder + file);
-  underWay.delete(file);
+  const text = pendingRequests.get(file) ?? httpGetter(folder + file);
+  pendingRequests.delete(file);
   try {
     const table = ovService.StringToObj(await text);
-    // Another language may have been chosen meanwhile, whose texts can be here already.
+    // The user may have switched to another language meanwhile, whose texts may already be loaded.
     if (Lang !== ovConst.Lang) return undefined;
     if (ovService.isObject(table)) return table as Record<string, string>;
     console.error(`The texts of "${file}" are not a table.`);

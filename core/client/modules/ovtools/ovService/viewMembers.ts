@@ -1,6 +1,6 @@
 /**
- * The whole utility object of the page, with the members that draw something. The login screen and tests without a page
- * do with members.ts.
+ * The complete utility object, including the members that draw something. The login screen, and tests without a page,
+ * only need members.ts.
  */
 import "./members.ts";
 import "./ovServiceChat.ts";

@@ -1,4 +1,4 @@
-/** Addresses of the server's HTTP service, whose every file address carries the session's identity, and file names. */
+/** Addresses of the server's HTTP service and of its files, which need the session's ID, and tools for file names. */
 import { sha1 } from "js-sha1";
 import { ovConst } from "../../../../source/service/ovConst.ts";
 import { shortened } from "../../../../source/ui/markup.ts";
@@ -9,20 +9,20 @@ declare module "../ovServices.ts" {
 }
 type AddressMembers = typeof addressMembers;
 
-/** The host that the session runs over, as an address writes it: an IPv6 one in brackets. */
+/** Returns the host that the session uses, with an IPv6 address in brackets. */
 function hostInUse(): string {
   const { Host, AltHost } = ovConst.ServerInfo;
   return hostInAddress((ovConst.UserInfo.useAltAddr && AltHost) || Host || "");
 }
 
-/** The base address of the server's HTTP service, without a "/" at the end. */
+/** Returns the base address of the server's HTTP service, without a trailing slash. */
 function getLocalHostPath(): string {
   return createHostPath();
 }
 
 /**
- * The base address of a service of the chat server, by default of its HTTP service. A host that brings its own port, or
- * is written in brackets, is used as it stands.
+ * Returns the base address of a service of the chat server, by default of its HTTP service. A host that contains a port
+ * or brackets is used unchanged.
  */
 function createHostPath(host?: string | null, port?: Numeric | null, noScheme = false): string {
   const { HTTPS, PortNode } = ovConst.UserInfo;
@@ -34,15 +34,15 @@ function createHostPath(host?: string | null, port?: Numeric | null, noScheme = 
   return noScheme ? authority : `${HTTPS ? "https" : "http"}://${authority}`;
 }
 
-/** Appends the session's identity, without which the server gives no file. */
+/** Appends the session's ID, without which the server returns no file. */
 function addSidParams(address: string): string {
   const { sid, UIN, CID } = ovConst.UserInfo;
   return `${address}${address.includes("?") ? "&" : "?"}sid=${sid}&uin=${UIN}&cid=${CID}`;
 }
 
 /**
- * The address of a file for the page itself. What stands there is shown under the pointer, dragged and copied; the host
- * adds the session's identity to each request.
+ * Removes the session's ID from an address that the page shows: users can see, drag and copy it. The host adds the ID
+ * to each request.
  */
 function withoutSid(address: string): string {
   return address.replace(/\?.*/s, "");
@@ -50,12 +50,12 @@ function withoutSid(address: string): string {
 
 /** `place` is the path between the file service and the hash. */
 function getFileDownloadUrl(hash: string, fileName: string, place = "/"): string {
-  // Either of these would end the path, and "#" cut off the session's identity.
+  // Either character would end the path, and "#" would also cut off the session's ID.
   const name = encodeURI(fileName.toWellFormed()).replace(/[?#]/g, encodeURIComponent);
   return addSidParams(`${fileService()}${place}${hash}/${name}`);
 }
 
-/** `size` is a text such as "120x120". */
+/** `size` is a string such as "120x120". */
 function getFileThumbUrl(hash: string, place: string | undefined, size: string): string {
   return addSidParams(`${fileService()}${place ?? "/"}${hash}-${size}.jpg`);
 }
@@ -74,51 +74,55 @@ function extractFileName(path: string): string {
   return path.slice(Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\")) + 1);
 }
 
-const turns = /[\u202a-\u202e\u2066-\u2069]/g;
+const directionMarks = /[\u202a-\u202e\u2066-\u2069]/g;
 
-/** No system has longer names. */
-const longestName = 1000;
+/** Longer than any file system allows. */
+const maxNameLength = 1000;
 
 /**
- * The name or path of somebody else's file as people see it. Marks that turn the direction of writing, and could make
- * "exe.fdp" look like "pdf.exe", are seen and not obeyed. Of a name that shows nothing there would be nothing to click.
+ * Returns the name or path of another user's file for display. Marks that change the text direction could make
+ * "exe.fdp" look like "pdf.exe", so they are replaced by a visible character. A name without visible characters becomes
+ * "_", so that there is something to click.
  */
 function readableFileName(name: string): string {
-  const shown = shortened(name, longestName).replace(turns, "\ufffd");
+  const shown = shortened(name, maxNameLength).replace(directionMarks, "\ufffd");
   return /[^\s\p{C}]/u.test(shown) ? shown : "_";
 }
 
-/** In lower case; a name without a dot is its own extension. */
+/** Returns the extension in lower case. A name without a dot is returned whole. */
 function extractFileExtension(name: string | null | undefined): string {
   return name ? name.slice(name.lastIndexOf(".") + 1).toLowerCase() : "";
 }
 
-/** The place that a file of this kind of chat belongs to. */
+/** Returns the section of the file service for a kind of chat. */
 function getCurrentChantTypeForFiles(kind: string): number {
   const { private: own, conf, forum, kanban, bbs } = ovConst.whereFiles;
   const places: Record<string, number> = { UIN: own, UID: conf, Forum: forum, Kanban: kanban, BBS: bbs };
   return places[kind] ?? own;
 }
 
-/** A hash that is fed piece by piece; its end gives 40 hexadecimal digits. */
+/** Creates a hash that is fed in parts. `end` returns 40 hexadecimal digits. */
 function SHA1(): { append(data: string | number[] | ArrayBuffer | Uint8Array): void; end(): string } {
   const hash = sha1.create();
   return { append: (data) => void hash.update(data), end: () => hash.hex() };
 }
 
-/** What the server answers to whoever joins a call or a media conference. */
+/** The server's response to a client that joins a call or media conference. */
 export interface JoinReply {
-  /** 0 or none: the server has no relay. */
+  /** 0 or missing if the server has no relay. */
   TURNPort?: number | undefined;
   UserName?: string | undefined;
   Credential?: string | undefined;
 }
 
-/** What helps two clients to find each other: the chat server's own service, and a public one if the user names it. */
+/**
+ * Returns the STUN and TURN servers for a connection: those of the chat server, and a public one if the settings name
+ * it.
+ */
 function makeIceServers({ TURNPort, UserName = "", Credential = "" }: JoinReply): RTCIceServer[] {
   const host = hostInUse().toLowerCase();
   const own = `stun:${host}:${TURNPort}`;
-  // It relays only for those whom it knows.
+  // The relay requires a login.
   const relays = UserName && Credential ? ["udp", "tcp"].map((way) => `turn:${host}:${TURNPort}?transport=${way}`) : [];
   const { PublicStunServer } = ovConst.ClientSettings;
   return [
@@ -127,7 +131,7 @@ function makeIceServers({ TURNPort, UserName = "", Credential = "" }: JoinReply)
   ];
 }
 
-/** With an address that is none, such as a setting with a slip, there would be no connection at all. */
+/** An invalid address, such as a typing error in the settings, would make the whole connection fail. */
 function isStunServer(address: string): boolean {
   const [, place] = /^stuns?:([^\s/?#@]+)$/.exec(address) ?? [];
   return place !== undefined && URL.canParse(`http://${place}`);
@@ -138,7 +142,7 @@ function isValidIpAddressV6(text: string): boolean {
   return address !== undefined && URL.canParse(`http://[${address}]/`);
 }
 
-/** Hosts are typed by people: with brackets or without, sometimes with a port. */
+/** Users type hosts with or without brackets, and sometimes with a port. */
 function hostInAddress(typed: string): string {
   const host = typed.trim();
   const bare = host.startsWith("[") ? host.slice(1).replace(/\].*$/, "") : host;

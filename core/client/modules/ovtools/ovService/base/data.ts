@@ -1,6 +1,6 @@
 /**
- * Tools for the loosely typed data that comes from the server and the host: numbers may arrive as texts, and a payload
- * may be anything that JSON can hold.
+ * Tools for loosely typed data from the server and the host: numbers may arrive as strings, and a payload can be any
+ * JSON value.
  */
 declare module "../ovServices.ts" {
   interface OvService extends DataMembers {}
@@ -9,14 +9,14 @@ type DataMembers = typeof dataMembers;
 
 export type PlainRecord = Record<string, unknown>;
 
-/** Copies the fields of the sources into the target, which it gives back; a later source wins. */
+/** Copies the fields of the sources into the target and returns it. Later sources win. */
 function Marge<T extends object, S extends object>(target: T, ...sources: (S | null | undefined)[]): T & S {
   return Object.assign(target, ...sources);
 }
 
 /**
- * Reads a payload. Records and lists pass, an empty text is an empty record. What is no JSON, or gives nothing more
- * useful than the text itself ("0", "null"), comes back as it was: test the result with `isObject` or `isArray`.
+ * Parses a payload. Objects and arrays are returned unchanged, an empty string becomes an empty object. Invalid JSON,
+ * and JSON with a falsy value ("0", "null"), is returned as it is: check the result with `isObject` or `isArray`.
  */
 export function StringToObj(value: unknown): unknown {
   if (isObject(value) || isArray(value)) return value;
@@ -25,7 +25,7 @@ export function StringToObj(value: unknown): unknown {
     try {
       return JSON.parse(value) || value;
     } catch {
-      // Logged below, like every other value that can't be read.
+      // Logged below, like all other invalid values.
     }
   }
   const start = isString(value) ? value.slice(0, 20) : value ? String(value) : "";
@@ -33,7 +33,7 @@ export function StringToObj(value: unknown): unknown {
   return value;
 }
 
-/** The text form of texts and numbers, and the JSON text of everything else. */
+/** Converts strings and numbers to a string, and everything else to JSON. */
 export function ObjToString(value: undefined): undefined;
 export function ObjToString(value: unknown): string;
 export function ObjToString(value: unknown): string | undefined {
@@ -58,12 +58,12 @@ function isNumber(value: unknown): value is number {
   return classTag(value) === "[object Number]";
 }
 
-/** A record: a plain object or an instance of one of our classes. */
+/** Whether the value is a plain object or an instance of one of our classes. */
 export function isObject(value: unknown): value is PlainRecord {
   return classTag(value) === "[object Object]";
 }
 
-/** True for everything but a record with at least one field. */
+/** Returns false only for an object with at least one field. */
 function isObjectEmpty(value: unknown): boolean {
   if (isObject(value)) for (const _ in value) return false;
   return true;
@@ -73,14 +73,20 @@ function convertIntToBool(value: unknown): boolean {
   return typeof value === "boolean" ? value : looselyEqual(value, 1);
 }
 
-/** The first index at or after `start`, -1 when there is none; a negative start counts from the end. 1 finds "1". */
+/**
+ * Returns the first matching index from `start` on, or -1. A negative `start` counts from the end. The number 1 also
+ * matches "1".
+ */
 function inArrayNoStrict(value: unknown, list: readonly unknown[] | null | undefined, start = 0): number {
   if (!list) return -1;
   const from = start < 0 ? Math.max(list.length + start, 0) : start;
   return list.findIndex((item, index) => index >= from && index in list && looselyEqual(item, value));
 }
 
-/** The index of the first record whose field, or any of whose fields when none is named, equals the value; else -1. */
+/**
+ * Returns the index of the first object whose `field` equals the value, or -1. Without `field`, any of its fields may
+ * match.
+ */
 function findItemInArrayOfObj(list: readonly object[], value: unknown, field?: string, ignoreCase = false): number {
   const wanted = isString(value) ? value.toLowerCase() : undefined;
   const matches = (own: unknown): boolean =>
@@ -88,7 +94,7 @@ function findItemInArrayOfObj(list: readonly object[], value: unknown, field?: s
   return list.findIndex((item) => (field ? matches((item as PlainRecord)[field]) : Object.values(item).some(matches)));
 }
 
-/** The records of a map as a list. With a key field each record learns its own key first. */
+/** Converts a map to a list of its objects. With `keyField`, each object first gets its key in that field. */
 function convertObjToArray<T extends object>(map: Record<string, T | unknown>, keyField?: string, copy = false): T[] {
   const list: T[] = [];
   for (const [key, record] of Object.entries(map)) {
@@ -99,7 +105,7 @@ function convertObjToArray<T extends object>(map: Record<string, T | unknown>, k
   return list;
 }
 
-/** Cuts a text at the separator; the nothing behind a closing separator is no piece. */
+/** Splits a string. A separator at the end doesn't produce an empty last part. */
 function StringToArray(text: string | null | undefined, separator: string): string[] {
   if (!text) return [];
   const pieces = text.split(separator);
@@ -113,13 +119,13 @@ function trim(value: string | number): string {
 
 const letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
 const plainAlphabet = `${letters}0123456789-._`;
-/** Without the characters that are easily taken for one another: for passwords that people read. */
+/** Without characters that are easily confused, because users have to read these passwords. */
 const specialAlphabet = `${letters.replace(/[IOlo]/g, "")}123456789-._!@#%$&*`;
 
-/** Random characters from a secure source, for ids and, with `special`, for suggested passwords. */
+/** Returns cryptographically secure random characters, for IDs or, with `special`, for suggested passwords. */
 export function RandomHash(length: number, special = false): string {
   const alphabet = special ? specialAlphabet : plainAlphabet;
-  // Bytes above the last whole multiple would favour the first characters.
+  // Higher bytes are skipped, because they would make the first characters more likely.
   const limit = 256 - (256 % alphabet.length);
   let text = "";
   while (text.length < length) {
@@ -130,14 +136,14 @@ export function RandomHash(length: number, special = false): string {
   return text;
 }
 
-/** What a task is called with as `this`: it goes on with `this.next(...)`, whose arguments the following task gets. */
+/** The `this` of a task. The task calls `this.next(...)` to start the next one with these arguments. */
 interface TaskContext {
   next(...args: unknown[]): void;
   Next(...args: unknown[]): void;
 }
 type Task<C extends object> = (this: TaskContext & C, ...args: never[]) => void;
 
-/** Asynchronous steps, one after the other, once. */
+/** Runs asynchronous tasks one after the other, each of them once. */
 class TaskList<C extends object = object> {
   readonly #tasks: Task<C>[] = [];
   readonly #context: TaskContext & C;

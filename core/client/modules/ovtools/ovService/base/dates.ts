@@ -1,4 +1,4 @@
-/** Times as the server writes them, and as people read them. */
+/** Converts and formats dates in the server's format. */
 import { ovConst } from "../../../../source/service/ovConst.ts";
 
 declare module "../ovServices.ts" {
@@ -6,15 +6,15 @@ declare module "../ovServices.ts" {
 }
 type DateMembers = typeof dateMembers;
 
-/** What a record of the server carries of its time. */
+/** The time fields of a server record. */
 interface Timed {
   dtUTC?: string | null;
   dt?: string | null;
 }
 
 /**
- * Writes a date, or a time of the server ("dd.mm.yyyy.hh.nn.ss", maybe with milliseconds), in a format of the tokens
- * below. Each token counts once. Nothing gives an empty text.
+ * Formats a date, or a time of the server ("dd.mm.yyyy.hh.nn.ss", optionally with milliseconds), with the tokens below.
+ * Only the first occurrence of each token is replaced. Returns an empty string without a value.
  */
 function formatDate(value: Date | string | null | undefined, format: string, utc = false): string {
   if (!value) return "";
@@ -27,8 +27,8 @@ function formatDate(value: Date | string | null | undefined, format: string, utc
 }
 
 /**
- * Turns a time of the server, which is in UTC, into local time; with `utc` a local time into UTC. Takes a date, a
- * number of milliseconds, the text of a time, or a record that has one.
+ * Converts a UTC time of the server to local time or, with `utc`, a local time to UTC. Accepts a date, milliseconds, a
+ * time in the server's format, or a record that contains one.
  */
 function utcTime(
   value: Date | number | string | Timed | null | undefined,
@@ -41,7 +41,7 @@ function utcTime(
   return text ? formatDate(wireDate(text, !utc), format, utc) : "";
 }
 
-/** The moment of a time of the server, in UTC unless it is a local one. */
+/** Parses a time in the server's format, which is UTC unless `utc` is false. */
 export function wireDate(text: string, utc = true): Date {
   const { year, month, day, hour, minute, second, ms } = wireFields(text);
   return utc
@@ -49,16 +49,19 @@ export function wireDate(text: string, utc = true): Date {
     : new Date(year, month - 1, day, hour, minute, second, ms);
 }
 
-const daysBefore1970 = 719_162; // since 1 January of year 1
+const daysBefore1970 = 719_162; // counted from 1 January of year 1
 
-/** A file's time as uploads carry it: milliseconds of the UTC day, ".", number of the day since year 1. */
+/**
+ * Returns a file's time in the format of uploads: milliseconds since midnight UTC, ".", and the number of days since
+ * year 1.
+ */
 function fileTimeStamp(time: Date | number | string = Date.now()): string {
   const ms = new Date(time).getTime();
   const day = Math.floor(ms / ovConst.oneDay);
   return `${ms - day * ovConst.oneDay}.${day + daysBefore1970 + 1}`;
 }
 
-/** A duration as "01:02:05"; short, for less than an hour, as "02:05". */
+/** Returns a duration such as "01:02:05", or "02:05" if `short`. */
 export function MyFormatTime(seconds: number | string, short = false): string {
   const total = Math.floor(Number(seconds));
   const parts = [Math.floor(total / 3600), Math.floor(total / 60) % 60, total % 60];
@@ -75,7 +78,7 @@ interface TimeFields {
   ms: number;
 }
 
-/** In this order, so that no token is taken for a part of another; the names come last, whose letters are no tokens. */
+/** Longer tokens come before their parts. Month names come last, because their letters could be mistaken for tokens. */
 const tokens: [token: string, write: (time: TimeFields, format: string) => string][] = [
   ["?yyyy", ({ year }) => (year === new Date().getFullYear() ? "" : String(year))],
   ["yyyy", ({ year }) => String(year)],
@@ -95,10 +98,10 @@ const tokens: [token: string, write: (time: TimeFields, format: string) => strin
   ["MM", ({ month }, format) => monthName(month, "short", format.includes("d"))],
 ];
 
-/** It takes as long to make a format as to draw a message. */
+/** Cached, because creating a format takes as long as drawing a message. */
 const monthFormats = new Map<string, Intl.DateTimeFormat>();
 
-/** Beside a day the name takes another form in Russian and Ukrainian: "март", but "5 марта". */
+/** In Russian and Ukrainian, the name has another form next to a day: "март", but "5 марта". */
 function monthName(month: number, length: "long" | "short", withDay: boolean): string {
   const key = `${ovConst.Lang} ${length} ${withDay}`;
   const format =
@@ -113,7 +116,7 @@ function two(value: number): string {
   return String(value).padStart(2, "0");
 }
 
-/** No field is longer than a year: whatever was written there, it is a time that can be shown. */
+/** Each field is cut to four digits, so that even an invalid time can be displayed. */
 function wireFields(text: string): TimeFields {
   const [day = 0, month = 0, year = 0, hour = 0, minute = 0, second = 0, ms = 0] = text
     .split(".")
@@ -122,7 +125,7 @@ function wireFields(text: string): TimeFields {
 }
 
 function dateFields(date: Date, utc: boolean): TimeFields {
-  // A date moved by the zone's offset shows the local fields as its UTC ones.
+  // Shifted by the time zone's offset, the UTC fields of the date contain the local time.
   const shown = utc ? date : new Date(date.getTime() - date.getTimezoneOffset() * 60_000);
   return {
     year: shown.getUTCFullYear(),

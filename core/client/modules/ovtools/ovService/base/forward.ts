@@ -1,4 +1,4 @@
-/** Forwarded messages: the container in which the server sends them, and which messages may be forwarded at all. */
+/** Reads the container of a forwarded message, and decides which messages can be forwarded. */
 import { CMD } from "../../../cmd/cmd.ts";
 import { can } from "../../ovRenderer/messageTypes.ts";
 import { ovService } from "../ovServices.ts";
@@ -11,9 +11,9 @@ type ForwardMembers = typeof forwardMembers;
 interface ForwardContainer {
   Schema: 1;
   AuthorUIN: number;
-  /** 1 a private dialog, 2 a conference. */
+  /** 1 for a private dialog, 2 for a conference. */
   SourcePlace: 1 | 2;
-  /** The partner of the dialog, or the conference. */
+  /** The partner in the private dialog, or the conference. */
   SourceID: number;
   SourceName?: string;
   SourceConfType?: number | string;
@@ -27,7 +27,7 @@ interface ForwardContainer {
   };
 }
 
-/** Reads the body of a forwarded message; null when it is broken or holds what can't be forwarded. */
+/** Returns null if the body is invalid or contains a type that can't be forwarded. */
 function parseForwardContainer(body: unknown): ForwardContainer | null {
   const container = ovService.StringToObj(body);
   if (!ovService.isObject(container) || container.Schema !== 1) return null;

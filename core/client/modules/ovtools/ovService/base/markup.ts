@@ -1,6 +1,6 @@
 /**
- * The inline markup of older clients: a text is cut by one separator into pieces, every second of which is a component
- * (a mention, a styled text, a link with a title) whose fields another separator divides.
+ * The inline markup of older clients. A separator splits the text into parts, and every second part is a component: a
+ * mention, a styled text or a link with a title. A second separator splits the fields of a component.
  */
 import { ovConst } from "../../../../source/service/ovConst.ts";
 import { escapeMarkup, Markup, markup, trusted } from "../../../../source/ui/markup.ts";
@@ -10,26 +10,29 @@ declare module "../ovServices.ts" {
 }
 type MarkupMembers = typeof markupMembers;
 
-/** Gives the name by which a user is shown, for mentions that came without one. */
-type NameOf = (uin: number) => string | undefined;
+/** Returns a user's display name, for mentions that contain none. */
+type GetDisplayName = (uin: number) => string | undefined;
 
-/** Draws the components in a message whose text is escaped already. Titled links are left for `ReplaceURLs` to find. */
-function replaceOvComponents(message: Markup, nameOf?: NameOf): Markup {
+/**
+ * Draws the components of a message that is already escaped. Links with a title are only prepared: `ReplaceURLs` draws
+ * them.
+ */
+function replaceOvComponents(message: Markup, getDisplayName?: GetDisplayName): Markup {
   const pieces = message.text.split(ovConst.terminator2);
-  return new Markup(pieces.map((piece, i) => (i % 2 ? component(piece, nameOf) : piece)).join(""));
+  return new Markup(pieces.map((piece, i) => (i % 2 ? drawComponent(piece, getDisplayName) : piece)).join(""));
 }
 
-function component(piece: string, nameOf?: NameOf): string {
+function drawComponent(piece: string, getDisplayName?: GetDisplayName): string {
   const [head = "", value = ""] = piece.split(ovConst.terminator3);
   const [, kind, about = ""] = /^(&gt;|.)(.*)$/s.exec(head) ?? [];
   switch (kind) {
     case ")":
-      return value || ":)"; // a smiley, shown by its code
+      return value || ":)"; // a smiley, shown as text
     case "F":
       return styled(value, about.slice(about.lastIndexOf("#") + 1)).text;
     case ">":
     case "&gt;":
-      return mention(about, value, nameOf).text;
+      return drawMention(about, value, getDisplayName).text;
     case "A":
       return linkPath(about) + ovConst.orvaneLinkTitle + encodeTitle(value);
     case "f":
@@ -52,19 +55,20 @@ function styled(text: string, letters: string): Markup {
   return result;
 }
 
-function mention(user: string, name: string, nameOf?: NameOf): Markup {
+function drawMention(user: string, name: string, getDisplayName?: GetDisplayName): Markup {
   const uin = leadingDigits(user);
-  // The sender did not know the name; a name from the directory comes unescaped, the one in the message does not.
-  const known = uin && name.startsWith("noname (") ? nameOf?.(Number(uin)) : undefined;
+  // The sender's client did not know the name. Names from the directory must be escaped, the one in the message already
+  // is.
+  const known = uin && name.startsWith("noname (") ? getDisplayName?.(Number(uin)) : undefined;
   return markup`<span uin='${uin}' class="brown bolder">@${known || trusted(name)}</span>`;
 }
 
-/** What stands in the place of a user number may be anything; only a number goes on. */
+/** The field for the user number may contain anything, so only its leading digits are used. */
 function leadingDigits(text: string): string {
   return /^\d*/.exec(text)?.[0] ?? "";
 }
 
-/** A path into the local network as the address of a link. */
+/** Converts a path in the local network to a link address. */
 function linkPath(address: string): string {
   return address.startsWith("\\") ? address.replace("\\\\", "local://").replaceAll("\\", "/") : address;
 }
@@ -74,7 +78,7 @@ function encodeTitle(title: string): string {
   return `${encodeURIComponent(title.toWellFormed()).replace(/[!'()*.~]/g, code)}~`;
 }
 
-/** Takes a link with a title apart again; null when it has none. The title is ready for use in markup. */
+/** Splits a link with a title into both parts, or returns null if it has no title. The title is escaped. */
 function splitOrvaneLink(link: Markup | string): { href: string; title: Markup } | null {
   const address = String(link);
   const marker = address.indexOf(ovConst.orvaneLinkTitle);
@@ -84,9 +88,9 @@ function splitOrvaneLink(link: Markup | string): { href: string; title: Markup }
   try {
     title = decodeURIComponent(encoded);
   } catch {
-    // A title that can't be read is shown as it came.
+    // The title is shown without decoding.
   }
-  // It was escaped before it was encoded, save for what another client left as it was.
+  // Titles are escaped before they are encoded, but other clients may have omitted that.
   return { href: address.slice(0, marker), title: trusted(title.replace(/[<>"']/g, escapeMarkup)) };
 }
 

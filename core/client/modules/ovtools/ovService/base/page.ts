@@ -1,4 +1,4 @@
-/** Small tools for elements of the page and for text fields. */
+/** Tools for page elements and text fields. */
 import { escapeMarkup } from "../../../../source/ui/markup.ts";
 import { isKnownHost } from "../linkRules.ts";
 
@@ -21,33 +21,33 @@ function getCaretPosition(field: TextField): number {
   return field.selectionStart ?? 0;
 }
 
-/** Selects a number of characters from the position on, or puts the caret there. */
+/** Selects `length` characters from the position on. With 0, it only moves the caret. */
 function setCaretPosition(field: TextField, position: number, length = 0): void {
   field.setSelectionRange(position, position + length);
 }
 
 /**
- * Puts a text in the place of the selection, as if it were typed: it can be undone. Gives the place of the caret, which stands
- * behind it.
+ * Replaces the selection as if the text were typed, so that it can be undone. Returns the position of the caret, which
+ * is after the text.
  */
 function insertAtCursor(field: TextField, text: string): number {
   const end = field.value.length;
-  const behind = end - (field.selectionEnd ?? end);
+  const lengthAfter = end - (field.selectionEnd ?? end);
   if (document.activeElement === field) {
-    // As "insertText" each line would take longer than the one before: a minute for some thousand.
+    // With "insertText", each line takes longer than the one before: a minute for a few thousand lines.
     document.execCommand("insertHTML", false, escapeMarkup(text));
   } else {
-    field.setRangeText(text, field.selectionStart ?? end, end - behind, "end");
+    field.setRangeText(text, field.selectionStart ?? end, end - lengthAfter, "end");
     field.dispatchEvent(new Event("input"));
   }
-  setCaretPosition(field, field.value.length - behind);
+  setCaretPosition(field, field.value.length - lengthAfter);
   return getCaretPosition(field);
 }
 
 interface TextSelection {
   selectionStart: number;
   selectionEnd: number;
-  /** The text before, inside and behind the selection; absent when nothing is selected. */
+  /** The text before, in and after the selection. Missing if nothing is selected. */
   prefix?: string;
   infix?: string;
   postfix?: string;
@@ -64,7 +64,7 @@ function setSelectionText(field: TextField, start: number, end: number): void {
   field.setSelectionRange(Math.min(start, end), end);
 }
 
-/** Leaves the browser's own menu to text fields: lists and panels show theirs, or none. */
+/** Disables the browser's context menu, except in text fields. */
 function disableContextMenu(view: Element): void {
   view.addEventListener("contextmenu", (event) => {
     const [inner] = event.composedPath();
@@ -72,7 +72,7 @@ function disableContextMenu(view: Element): void {
   });
 }
 
-/** Whether the whole of a typed text is one link: with a scheme, or a host of a well-known domain. */
+/** Whether the whole text is one link: with a scheme, or with a host in a well-known domain. */
 function CheckLink(text: string): boolean {
   if (/^[a-z\d][a-z\d.-]*:\/\/[^\s<>()[\]|]+$/i.test(text)) return true;
   const [, host] = /^([^\s/;?#]+)(?:[/;][^#?<>\s]*)?(?:\?[^#<>\s]*)?(?:#[^<>\s]*)?$/.exec(text) ?? [];

@@ -1,4 +1,4 @@
-/** The rights of the own user, the page's local storage, and what the login form remembers. */
+/** The user's rights, the page's local storage, and the remembered login. */
 import { ovConst } from "../../../../source/service/ovConst.ts";
 import { ovService } from "../ovServices.ts";
 
@@ -7,7 +7,7 @@ declare module "../ovServices.ts" {
 }
 type SessionMembers = typeof sessionMembers;
 
-/** Whether the own user, or the owner of the given rights text, holds the right. */
+/** Whether the user has the right. With `rights`, checks that string of another user instead. */
 function checkRights(right: number | string, rights?: string): boolean {
   const index = Number.parseInt(String(right), 10) - 1;
   if (Number.isNaN(index)) return false;
@@ -15,11 +15,11 @@ function checkRights(right: number | string, rights?: string): boolean {
 }
 
 /**
- * The page's local storage, with every value as JSON. What is kept here is a convenience: when the storage is full or
- * switched off, the client forgets it and works on.
+ * The page's local storage, with JSON values. Errors are ignored, for example if the storage is full or disabled: it
+ * only contains data that the client can do without.
  */
 const storage = {
-  /** The stored value; null when there is none. */
+  /** Returns the stored value, or null. */
   get(key: string): unknown {
     try {
       return JSON.parse(localStorage.getItem(key) ?? "null");
@@ -38,7 +38,7 @@ const storage = {
     try {
       localStorage.removeItem(key);
     } catch {
-      // A storage that is switched off holds nothing.
+      // A disabled storage is empty anyway.
     }
   },
   size(): { keys: number; chars: number } {
@@ -52,7 +52,7 @@ const storage = {
 
 const fields = ovConst.storageFields;
 
-/** Remembers the login, never a password. Not to be remembered also means that the login's token is dropped. */
+/** Stores the login name, but never a password. Without `remember`, the token for the automatic login is deleted. */
 function SaveSessionSettings(login: string, remember = false): void {
   storage.put(fields.Login, login);
   removePasswords();
@@ -67,7 +67,7 @@ function LoadSessionSettings(): { login: string; rm: boolean } {
   };
 }
 
-/** Forgets the remembered login; `noAutoConnect` keeps the next start from logging in by itself. */
+/** Deletes the remembered login. With `noAutoConnect`, the next start doesn't log in automatically. */
 function ClearSessionSettings(keepLogin = false, noAutoConnect = false): void {
   if (!keepLogin) storage.remove(fields.Login);
   removePasswords();
@@ -76,7 +76,7 @@ function ClearSessionSettings(keepLogin = false, noAutoConnect = false): void {
   else storage.remove(fields.AutoRld);
 }
 
-/** A password has no place here, whoever wrote it. */
+/** Passwords must not stay in the local storage, even if something else has stored them there. */
 function removePasswords(): void {
   storage.remove(fields.Pwd);
   storage.remove(fields.ServPwd);

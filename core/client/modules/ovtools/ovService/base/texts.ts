@@ -1,4 +1,4 @@
-/** Texts in the language of the interface, from the numbered tables, and the small pieces of markup that go with them. */
+/** Numbered texts in the language of the interface, and small pieces of markup. */
 import { ovConst } from "../../../../source/service/ovConst.ts";
 import { escapeMarkup, type Markup, markup, trusted } from "../../../../source/ui/markup.ts";
 import type admin from "../../../textsource/www/admin/en.json";
@@ -12,11 +12,11 @@ declare module "../ovServices.ts" {
 type TextMembers = typeof textMembers;
 
 type TextItem = string | number | boolean | null | undefined;
-/** What fills the places of a text: a list, or a single value. */
+/** The values for the placeholders of a text: a list or a single value. */
 export type TextItems = readonly TextItem[] | TextItem;
 
 type NumbersOf<Table> = { [K in keyof Table]: K extends `${infer N extends number}` ? N : never }[keyof Table];
-/** The numbers of the chat's own texts, and those of the other sources. */
+/** The numbers of the texts in the source "chat", and those of the other sources. */
 export type TextNumber = NumbersOf<typeof chat>;
 export interface OtherTexts {
   common: NumbersOf<typeof common>;
@@ -32,17 +32,17 @@ type TextRequest = TextOptions &
 
 interface TextOptions {
   items?: TextItems;
-  /** The place that the items fill, "%s" unless given. */
+  /** The placeholder, by default "%s". */
   term?: string;
-  /** The text is markup: the items are escaped. */
+  /** Whether the text is markup. The values are escaped then. */
   html?: boolean;
 }
 
 const ownSource = "chat";
 
 /**
- * The text of a number with the items put in. A text in place of the number is used as it is. A number without a text
- * gives itself, so that a gap in a table shows where it is.
+ * Returns a numbered text with its placeholders filled. A string is used as the text itself. If a text is missing, its
+ * number is returned, so that the gap is visible.
  */
 function Lang(what: TextNumber | string | TextRequest, items?: TextItems, term?: string): string {
   if (typeof what === "string") return myReplace(what, items, term);
@@ -61,25 +61,27 @@ function Lang(what: TextNumber | string | TextRequest, items?: TextItems, term?:
   return myReplace(text, values, request.term);
 }
 
-/** Puts the items in for the terms, one after the other. A term that an item brings along is filled by the next item. */
+/** Replaces one placeholder per value, in order. If a value contains the placeholder, the next value replaces it. */
 function myReplace(text: string, items?: TextItems, term = "%s"): string {
   let filled = text;
   for (const item of asList(items)) filled = forNumber(filled, item).replace(term, () => String(item));
   return filled;
 }
 
-/** "%s files" as it is said of one. Only English needs it: the texts of the other languages fit every number. */
+/**
+ * Uses the singular for one file or folder. Only English needs this: the texts of the other languages fit any number.
+ */
 export function forNumber(text: string, number: TextItem): string {
   return String(number) === "1" ? text.replace(/^((?:(?!%s).)*%s (?:more )?(?:file|folder))s\b/s, "$1") : text;
 }
 
-/** The text of an error number; nothing when it has none. */
+/** Returns the text of an error number, or undefined. */
 function errorText(code: number | string, items?: TextItems): string | undefined {
   const text = ovConst.ErrorText[code];
   return text === undefined ? undefined : myReplace(text, items);
 }
 
-/** Fills every "#{key}" of a template. */
+/** Replaces every "#{key}" in a template. */
 function myReplaceFormated(template: string, values: Record<string, TextItem>): string {
   let text = template;
   for (const [key, value] of Object.entries(values)) text = text.replaceAll(`#{${key}}`, () => String(value));
@@ -91,7 +93,7 @@ export interface ListChoice {
   value: string;
 }
 
-/** The texts of a range of numbers as choices of a list, whose ids count from the offset. */
+/** Returns a range of numbered texts as choices of a list. Their IDs start at `offset`. */
 function getLanguagesItems(first: number, last: number, offset = 0, from = "common"): ListChoice[] {
   const items: ListChoice[] = [];
   for (let id = first; id <= last; id++) {
@@ -100,7 +102,7 @@ function getLanguagesItems(first: number, last: number, offset = 0, from = "comm
   return items;
 }
 
-/** The name of a presence, the own one unless given. */
+/** Returns the name of a presence state, by default of the user's own. */
 function getMyStatusTxt(state: number = ovConst.UserInfo.onlineState): string | undefined {
   const { online, offline, away, dnd, webOnline } = ovConst.states;
   const texts = new Map<number, TextNumber>([
@@ -114,10 +116,10 @@ function getMyStatusTxt(state: number = ovConst.UserInfo.onlineState): string | 
   return id === undefined ? undefined : ovService.Lang(id);
 }
 
-// The second letter is the one behind the last gap, unless that gap comes right after the first letter.
+// The second initial follows the last separator, unless that comes directly after the first initial.
 const initials = /([\p{L}\p{N}])(?:.+(?<![\s\-._()])[\s\-._()]+([\p{L}\p{N}]))?/su;
 
-/** The initials that stand in for a missing picture: "JS" for John Smith. */
+/** Returns the initials that replace a missing avatar, such as "JS" for John Smith. */
 function getTwoLettersName(name: string | null | undefined): string {
   if (!name) return "U";
   const found = initials.exec(name);
@@ -138,7 +140,10 @@ function formatFileSize(bytes: number | string, whole = false): string {
   return `${whole ? Math.round(rounded) : rounded} ${sizeUnits[unit]}`;
 }
 
-/** An icon of the icon font by its class ("fa-share"); attributes are a record, or markup that is taken as it stands. */
+/**
+ * Draws an icon of the icon font by its class, such as "fa-share". `attributes` is an object, or markup that is used
+ * unchanged.
+ */
 function insertIco(icon: string, size = "fa-lg", attributes: Record<string, TextItem> | Markup | "" = ""): Markup {
   const more =
     typeof attributes === "string" || "text" in attributes
@@ -151,10 +156,10 @@ function insertIco(icon: string, size = "fa-lg", attributes: Record<string, Text
 
 const smileysFolder = "modules/smileys/";
 
-/** The picture of an emoji, by its code point as a number or in hexadecimal digits. Copied, it is the emoji itself. */
+/** Draws the image of an emoji by its code point, as a number or hexadecimal digits. Copying it gives the character. */
 function insertSmileyImg(codePoint: number | string, extraClass = ""): Markup {
   const digits = typeof codePoint === "number" ? codePoint.toString(16) : codePoint;
-  const code = digits.toUpperCase().padStart(4, "0"); // as the files are named
+  const code = digits.toUpperCase().padStart(4, "0"); // the file name of the image
   const character = String.fromCodePoint(Number.parseInt(code, 16));
   const classes = `emojiSize ${extraClass}`.trim();
   return markup`<img src="${smileysFolder}${code}.png" alt="${character}" code="${code}" class="${classes}">`;
