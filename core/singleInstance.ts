@@ -11,6 +11,8 @@ import { log, warn } from "./service/quorlConsole.ts";
  * database. From another desktop, the second start can also ask the running client to quit and take over. Not needed on
  * macOS.
  */
+
+/** The first of the ports that are tried. */
 const firstPort = 32019;
 const answerTimeoutMs = 5000;
 

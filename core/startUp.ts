@@ -30,7 +30,7 @@ let mainWindow: BrowserWindow | undefined;
 /** The page's commands wait for this promise. */
 let services: Promise<HostServices>;
 let loadedServices: HostServices | undefined;
-let startListener: Server | undefined;
+let instanceServer: Server | undefined;
 
 /** Whether this start installs an update instead of showing the window. */
 const isUpdateStart =
@@ -38,7 +38,7 @@ const isUpdateStart =
 
 /** How long to retry a database in use. Covers another start that has opened it but can't be contacted yet. */
 const startTimeoutMs = 8000;
-/** The same if the running client accepts connections but is too busy to answer. */
+/** How long to retry if the running client accepts connections, but is too busy to answer. */
 const busyTimeoutMs = 40_000;
 
 const needsOneInstance = process.platform !== "darwin";
@@ -160,7 +160,7 @@ function openWindow(): BrowserWindow {
   if (mode === "maximized") window.maximize();
   watchWindow(window, sendToPage);
   // This client needs a moment to end. A start during that time must open a new client instead of contacting this one.
-  window.on("close", (event) => void (event.defaultPrevented || startListener?.close()));
+  window.on("close", (event) => void (event.defaultPrevented || instanceServer?.close()));
   restorePage(window, endSession);
   quitWhenClosed(window, async () => {
     mainWindow = undefined;
@@ -185,7 +185,7 @@ async function loadServices(window: BrowserWindow, logs: string): Promise<HostSe
   // Lets Electron start the window's process before the imports block this one.
   await turn();
   // Listens before the slow imports: until then, another start would only find the database in use.
-  if (needsOneInstance) startListener = await listenForStarts(`${logs}pid`, crypto.randomUUID(), showWindow, close);
+  if (needsOneInstance) instanceServer = await listenForStarts(`${logs}pid`, crypto.randomUUID(), showWindow, close);
   const [{ startServices }, { installationId, systemName }] = await Promise.all([
     import("./hostServices.ts"),
     import("./service/machine.ts"),

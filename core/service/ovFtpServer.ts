@@ -46,8 +46,8 @@ export class OvFtpServer {
   }
 
   /**
-   * Removes a peer and aborts its transfer, without calling its `closeConnection`. With `unlessConnected`, a peer that has
-   * already connected stays. Returns whether the peer was removed.
+   * Removes a peer and aborts its transfer, without calling its `closeConnection`. With `unlessConnected`, a peer that
+   * has already connected stays. Returns whether the peer was removed.
    */
   delUser(uin: number, unlessConnected = false): boolean {
     const entry = this.#peers.get(uin);

@@ -5,10 +5,9 @@ import { maxLineLength } from "./wireLine.ts";
 const maxRatio = 50;
 const alwaysAllowedBytes = 2 ** 23;
 
-/**
- * How many bytes are kept of each string: at first `maxStringBytes`, and after `alwaysAllowedBytes` of output only `shortStringBytes`.
- */
+/** How many bytes are kept of each string. */
 const maxStringBytes = 2 ** 18;
+/** The same, once the output has reached `alwaysAllowedBytes`. */
 const shortStringBytes = 2 ** 10;
 /** Enough for a page of history with messages of 10 MB each. */
 const maxOutputBytes = 2 ** 29;
