@@ -19,7 +19,9 @@ const files: Record<string, string> = {};
 const sent: PluginEnvelope[] = [];
 let asked = 0;
 
-root.$on("pluginClient.messageRendered", (_event, [message]) => client.hears["pluginClient.messageRendered"](message));
+root.$on("pluginClient.messageRendered", (_event, [message]) =>
+  client.handlers["pluginClient.messageRendered"](message),
+);
 globalThis.orvaneHost = {
   send(_channel: string, [, envelope]: [code: string, envelope: PluginEnvelope]) {
     const { type, payload, reqId, pluginId = "" } = envelope;
@@ -30,7 +32,7 @@ globalThis.orvaneHost = {
   },
 } as unknown as HostBridge;
 
-const hear = (envelope: PluginEnvelope): void => client.hears["pluginClient.envelope"](envelope);
+const hear = (envelope: PluginEnvelope): void => client.handlers["pluginClient.envelope"](envelope);
 
 function activate(manifest: object, messageStream = false): void {
   const payload = { id: "test", codePath: "", manifest: { name: "Test", kind: "ui+bg", entry: {}, ...manifest } };

@@ -1,4 +1,7 @@
-/** Files straight from user to user, past the server. It only introduces the two, and tells each what the other does. */
+/**
+ * Direct file transfers between two users. The server only introduces them to each other and passes on what each does;
+ * the files don't go through it.
+ */
 
 import { html, nothing } from "lit";
 import type {
@@ -23,9 +26,9 @@ import type { Progress } from "./transfer.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** Lets the user choose files, or folders, and offers them to the person. */
+    /** Lets the user choose files or folders, and offers them to the person. */
     sendFilesToUser(uin: number, folders?: boolean): void;
-    /** Files are offered, on their way or here: the panel of offers shows it. */
+    /** An incoming offer or transfer has changed. The tool that lists them is drawn again. */
     directReceiveChanged(): void;
 
     on_file_request_transfer(request: FilesOffer): void;
@@ -35,7 +38,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     on_file_direct_upload_complete(transfer: DirectTransfer): void;
     on_files_transfer_progress(progress: ServerMessages[typeof CMD.sc_files_transfer_progress]): void;
     on_file_direct_receive_client_disconnected(uin: number, allOK: boolean, files: readonly OfferedFile[]): void;
-    /** The other side has refused what goes there, taken back what comes from there, or broken off one or the other. */
+    /** The other user has refused, withdrawn or aborted a transfer. Without `way` it may be either direction. */
     on_file_direct_stopped(uin: number, way?: "outgoing" | "incoming"): void;
   }
   interface RootMembers {
@@ -79,7 +82,7 @@ export function directFiles(root: RootScope): void {
   });
   root.$on("changeStateForUser", (_event, [uin, state]) => {
     if (state !== ovConst.states.offline) return;
-    // What is on its way goes past the server, and may come to its end.
+    // An accepted transfer doesn't need the server, and may still finish.
     if (sender.current?.isAccepted === false) sender.stopped(uin);
     if (receiver.list.some((offer) => offer.uin === uin && !offer.isAccepted)) receiver.stopped(uin);
   });

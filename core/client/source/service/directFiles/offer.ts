@@ -11,7 +11,7 @@ export interface Offer extends OfferedContent {
   size: number;
 }
 
-/** Each file or folder is told with five fields: number, name, folder, size, attribute. */
+/** Each file or folder takes five fields: number, name, folder, size, attribute. */
 const fieldCount = 5;
 
 export function readOffer({ UIN, DisplayName, List }: FilesOffer): Offer {
@@ -20,7 +20,7 @@ export function readOffer({ UIN, DisplayName, List }: FilesOffer): Offer {
   const folders: string[] = [];
   for (let at = 0; at + fieldCount <= fields.length; at += fieldCount) {
     const [, name = "", folder = "", size] = fields.slice(at, at + fieldCount);
-    // A chosen folder stands there for itself, and its files follow.
+    // A chosen folder has an entry of its own, followed by its files.
     const isFolder = folder !== "" && !/[\\/]$/.test(folder);
     if (isFolder) folders.push(folder);
     else files.push({ path: (folder + name).replace(/^[\\/]/, ""), size: amount(size) });

@@ -7,12 +7,12 @@ import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { ovConst } from "../ovConst.ts";
 import { onServerRefusal, sendReliably } from "../reliableSend.ts";
-import { noProgress, type Progress, tellAborted, tellMoved } from "./transfer.ts";
+import { noProgress, type Progress, showAborted, showTransferred } from "./transfer.ts";
 
-/** The files that the user sends straight to somebody: one transfer at a time. */
+/** The current outgoing transfer. There is only one at a time. */
 export interface Outgoing {
   uin: number;
-  /** Before that the other user has not answered. */
+  /** False until the other user has accepted. */
   isAccepted: boolean;
   progress: Progress;
 }
@@ -27,7 +27,7 @@ export class DirectSender {
     this.#changed = changed;
   }
 
-  /** The host lets the user choose, and makes the offer. */
+  /** Has the host show the file chooser and make the offer. */
   send(uin: number, folders: boolean): void {
     if (this.current) return;
     if (this.#root.$broadcast("getUserState", [uin]) === ovConst.states.offline) {
@@ -43,17 +43,17 @@ export class DirectSender {
     onServerRefusal(this.#root, () => this.current?.isAccepted === false && this.stopped(uin));
   }
 
-  /** Whoever else says so has been offered nothing. */
+  /** Ignores an acceptance by a user who has been offered nothing. */
   accepted(acceptance: DirectAcceptance): void {
     const { current } = this;
     if (!current || current.isAccepted || Number(acceptance.UIN) !== current.uin) return;
     this.#set({ ...current, isAccepted: true });
     this.#root.$broadcast("setStatValue", ["n_file_direct", 1, false]);
     askHost(CMD.ce_file_direct_upload_start, acceptance).catch((failure) => {
-      // The host has told the other side.
-      tellAborted(this.#root, current.uin);
+      // The host has already notified the other side.
+      showAborted(this.#root, current.uin);
       this.#set(undefined);
-      // Whoever has gone, or wants the files no more, gives no reason.
+      // This code means that the other user has disconnected or cancelled. There is no reason to show.
       if (failure.code !== CMD.errHost.eFtpNotConnected) this.#explain(failure);
     });
   }
@@ -65,15 +65,15 @@ export class DirectSender {
   sent({ UIN, FilesList, FilesSize, filesPath }: DirectTransfer): void {
     this.#set(undefined);
     const files = FilesList.filter(({ dir }) => !dir);
-    tellMoved(this.#root, Number(UIN), true, { files, size: FilesSize, folder: filesPath });
+    showTransferred(this.#root, Number(UIN), true, { files, size: FilesSize, folder: filesPath });
   }
 
-  /** The other user has gone or stopped. */
+  /** Called when the other user has gone offline or aborted the transfer. */
   stopped(uin: number): void {
     if (this.current?.uin !== uin) return;
     tellHost(CMD.ce_file_direct_upload_abort);
     this.#set(undefined);
-    tellAborted(this.#root, uin);
+    showAborted(this.#root, uin);
   }
 
   cancel(): void {
@@ -86,14 +86,15 @@ export class DirectSender {
   }
 
   /**
-   * Takes back what was not accepted: the other user has refused it, and it may still be offered at another computer of
-   * his, or he may have seen this one go. What he has accepted at one computer he can refuse at another: it goes on.
+   * Withdraws an offer that isn't accepted yet. The other user has refused it at one computer, but others of theirs may
+   * still show it; or they may have seen this user disconnect. An accepted transfer goes on, even if another computer
+   * refuses it.
    */
   withdraw(uin = this.current?.uin): void {
     const { current } = this;
     if (!current || current.isAccepted || current.uin !== uin) return;
     this.cancel();
-    tellAborted(this.#root, current.uin);
+    showAborted(this.#root, current.uin);
   }
 
   #explain({ message }: Error): void {

@@ -10,26 +10,26 @@ import { ovConst } from "../ovConst.ts";
 import { sendReliably } from "../reliableSend.ts";
 import { openOrOffer } from "../userAttention.ts";
 import { type FilesOffer, type Offer, readOffer, sizeOf } from "./offer.ts";
-import { noProgress, type Progress, tellAborted, tellMoved } from "./transfer.ts";
+import { noProgress, type Progress, showAborted, showTransferred } from "./transfer.ts";
 
-/** Files that somebody offers or is sending; each user can have one transfer here at a time. */
+/** Files that another user offers or is sending. There is one such transfer for each user. */
 export interface Incoming extends Offer {
-  /** Where they go. */
+  /** The destination folder. */
   folder: string;
   isAccepted: boolean;
   progress: Progress;
 }
 
-const folderTime = 5000;
-/** Older clients read it, and do nothing with it. */
+const folderTimeoutMs = 5000;
+/** Part of the protocol. Older clients read the value, but don't use it. */
 const bufferSize = 512;
 
 export class DirectReceive {
   readonly #root: RootScope;
   readonly #changed: () => void;
   readonly #list = new Map<number, Incoming>();
-  /** The latest offer of each user, until it has its folder. */
-  readonly #new = new Map<number, Offer>();
+  /** The latest offer of each user while its destination folder is being looked up. */
+  readonly #pendingOffers = new Map<number, Offer>();
 
   constructor(root: RootScope, changed: () => void) {
     this.#root = root;
@@ -40,15 +40,15 @@ export class DirectReceive {
     return [...this.#list.values()];
   }
 
-  /** A new offer takes the place of an earlier one of the same user. */
+  /** Adds an offer. It replaces an earlier one of the same user. */
   async offered(request: FilesOffer): Promise<void> {
     const offer = readOffer(request);
     const { uin } = offer;
-    this.#new.set(uin, offer);
-    const folder = await within(folderTime, askHost(CMD.ce_get_user_folder, uin, offer.name));
-    // It may have been taken back meanwhile, or replaced.
-    if (this.#new.get(uin) !== offer) return;
-    this.#new.delete(uin);
+    this.#pendingOffers.set(uin, offer);
+    const folder = await within(folderTimeoutMs, askHost(CMD.ce_get_user_folder, uin, offer.name));
+    // The offer may have been withdrawn or replaced meanwhile.
+    if (this.#pendingOffers.get(uin) !== offer) return;
+    this.#pendingOffers.delete(uin);
     const usual = String(ovConst.ClientSettings.SendFilesInputFilesDir);
     if (this.#list.get(uin)?.isAccepted) tellHost(CMD.ce_remove_ftp_user, uin);
     this.#set(uin, { ...offer, folder: folder || usual, isAccepted: false, progress: noProgress });
@@ -60,7 +60,7 @@ export class DirectReceive {
     const show = (isSeen: boolean) => {
       if (this.#list.get(uin)?.isAccepted === false) this.#root.$broadcast("showGuestTool", ["ReceiveFiles", isSeen]);
     };
-    // It would take the place of the tool in which somebody may be looking for a colleague.
+    // Adds the tool without opening it: it would replace the one that the user may be working in.
     show(false);
     openOrOffer(this.#root, () => show(true), `${offer.name}: ${ovService.Lang(600)}`, "files");
   }
@@ -75,19 +75,19 @@ export class DirectReceive {
   /** Accepts the files that the user has seen. Returns false if the sender has replaced or withdrawn them meanwhile. */
   accept({ uin, files }: Offer): boolean {
     const offer = this.#list.get(uin);
-    // Another folder makes a new record with the same list.
+    // The file list identifies the offer: choosing another folder creates a new record, but keeps the list.
     if (!offer || offer.isAccepted || offer.files !== files) return false;
     void this.#receive(offer);
     return true;
   }
 
-  /** Has the host expect the files, and tells the sender where. */
+  /** Has the host listen for the files, and sends its address to the sender. */
   async #receive(offer: Incoming): Promise<void> {
     const { uin } = offer;
     this.#set(uin, { ...offer, isAccepted: true });
     try {
       const { port, interfaces } = await askHost(CMD.ce_file_direct_receive_start, uin, offer.folder, offer);
-      // It may have been taken back meanwhile.
+      // The offer may have been withdrawn meanwhile.
       if (!this.#list.get(uin)?.isAccepted) return;
       const answer = [uin, Number(port), interfaces, "", bufferSize];
       this.#root.SendCMDToServer([CMD.cs_files_transfer_accept, ovConst.SessionID, ...answer]);
@@ -99,7 +99,7 @@ export class DirectReceive {
     }
   }
 
-  /** The user does not want them, or not any more. */
+  /** Refuses an offer, or aborts an accepted transfer. */
   refuse(uin: number): void {
     const offer = this.#list.get(uin);
     if (!offer) return;
@@ -109,22 +109,28 @@ export class DirectReceive {
     this.#set(uin);
   }
 
-  /** The sender says how far it is. Servers may leave out who that is. */
+  /** Takes the progress that the sender reports. Some servers leave out the sender's number. */
   moved({ UIN, ...progress }: Progress & { UIN?: number | undefined }): void {
     const running = this.list.filter(({ isAccepted }) => isAccepted);
     const offer = UIN ? this.#list.get(UIN) : running.length === 1 ? running[0] : undefined;
-    // What was not accepted here goes to another computer of the user.
+    // Progress of an offer that wasn't accepted here: another computer of the user receives it.
     if (offer) this.#set(offer.uin, offer.isAccepted ? { ...offer, progress } : undefined);
     if (offer?.isAccepted) void this.#leaveToOther(offer.uin);
   }
 
-  /** Two computers of the user may have accepted: the files go to one of them. */
+  /**
+   * Drops the transfer if the host is still waiting for its connection: two computers of the user have accepted it, and
+   * the files go to the other one.
+   */
   async #leaveToOther(uin: number): Promise<void> {
     const wasExpected = await askHost(CMD.ce_remove_ftp_user, uin, true).catch(() => false);
     if (wasExpected) this.#set(uin);
   }
 
-  /** The host has seen the sender go, and knows what is here, and whether that is all that was offered. */
+  /**
+   * Called when the sender has disconnected. The host says which files have arrived, and whether that is everything
+   * offered.
+   */
   ended(uin: number, allOK: boolean, files: readonly OfferedFile[] = []): void {
     const offer = this.#list.get(uin);
     if (!offer?.isAccepted) return;
@@ -132,26 +138,26 @@ export class DirectReceive {
     if (allOK) {
       const listed = files.map(({ path, size }) => ({ filePath: path, size }));
       this.#root.$broadcast("playSound", ["FilesDone"]);
-      tellMoved(this.#root, uin, false, { files: listed, size: sizeOf(files), folder: offer.folder });
+      showTransferred(this.#root, uin, false, { files: listed, size: sizeOf(files), folder: offer.folder });
     } else {
       this.#root.SendCMDToServer([CMD.cs_files_transfer_abort, ovConst.SessionID, uin]);
-      tellAborted(this.#root, uin);
+      showAborted(this.#root, uin);
     }
   }
 
-  /** The sender has taken the offer back, or has gone. */
+  /** Called when the sender has withdrawn the offer, or has gone offline. */
   stopped(uin: number): void {
-    this.#new.delete(uin);
+    this.#pendingOffers.delete(uin);
     const offer = this.#list.get(uin);
     if (!offer) return;
     if (offer.isAccepted) tellHost(CMD.ce_remove_ftp_user, uin);
     this.#set(uin);
-    tellAborted(this.#root, uin);
+    showAborted(this.#root, uin);
   }
 
   /**
-   * With the connection to the server the host has broken off what was on its way here. Whoever offers more may have seen
-   * this user go, and no longer waits for an answer.
+   * Called after a reconnect. When the connection to the server was lost, the host aborted all incoming transfers. Open
+   * offers are refused: their senders may have seen this user go offline, and no longer wait for an answer.
    */
   restored(): void {
     for (const { uin, isAccepted } of this.list) {
@@ -160,7 +166,7 @@ export class DirectReceive {
         continue;
       }
       this.refuse(uin);
-      tellAborted(this.#root, uin);
+      showAborted(this.#root, uin);
     }
   }
 

@@ -3,31 +3,31 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { toast } from "../../ui/overlays.ts";
 
-/** How far files are on their way. */
+/** The progress of a transfer. */
 export interface Progress {
   percent: number;
-  /** "3 MB" of what is there, and of all. */
+  /** The transferred and the total size as text, such as "3 MB". */
   done: string;
   size: string;
 }
 
 export const noProgress: Progress = { percent: 0, done: "", size: "" };
 
-/** Tells in the dialog, and in passing, that a transfer has ended before its end. */
-export function tellAborted(root: RootScope, uin: number): void {
+/** Shows in the dialog and in a short message that a transfer was aborted. */
+export function showAborted(root: RootScope, uin: number): void {
   const Msg = ovService.Lang({ id: 377, from: "common" });
   root.$broadcast("addCustomMSG", [{ UIN: uin, Msg, noNotify: true }]);
   toast(Msg);
 }
 
-interface MovedFiles {
+interface TransferredFiles {
   files: readonly { filePath: string; size: number }[];
   size: number;
   folder: string;
 }
 
-/** Lists in the dialog what was sent or has arrived, with the way to it. */
-export function tellMoved(root: RootScope, uin: number, wasSent: boolean, moved: MovedFiles): void {
+/** Adds a notice to the dialog that lists the transferred files, with a link to their folder. */
+export function showTransferred(root: RootScope, uin: number, wasSent: boolean, moved: TransferredFiles): void {
   const { SHOW_UPLOADED_FILES, SHOW_RECEIVED_FILES } = CMD.msgType;
   root.$broadcast("addCustomMSG", [
     {

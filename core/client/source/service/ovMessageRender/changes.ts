@@ -1,4 +1,4 @@
-/** Edits, deletions and reactions: messages that say what became of an earlier one. */
+/** Edits, deletions and reactions: messages that change an earlier one. */
 
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { DrawContext } from "../../../modules/ovtools/ovRenderer/drawing.ts";
@@ -19,7 +19,7 @@ function findNode(frame: MessageFrame, message: ChatMessageRecord, index: number
   return frame.container.querySelector(`[id="${nodeId(message, index)}"]`);
 }
 
-/** Gives the node with its new text, nothing when there was none to change. */
+/** Replaces the text of the edited message. Returns its element, or undefined if it isn't in the frame. */
 export function editMessage(
   frame: MessageFrame,
   message: ChatMessageRecord,
@@ -35,7 +35,7 @@ export function editMessage(
   return node;
 }
 
-/** Puts what the message says in the place of what its node shows. */
+/** Replaces the text in the element with that of the message. */
 export function redrawText(
   node: Element,
   message: ChatMessageRecord,
@@ -47,7 +47,7 @@ export function redrawText(
   if (text) text.innerHTML = drawn.html.text;
 }
 
-/** The reader wants the next part of a long text. */
+/** Called when the reader clicks "more": draws the next part of a long text. */
 export function drawMore(button: Element, getDisplayName: DrawContext["getDisplayName"]): void {
   const rest = button.nextElementSibling;
   const uin = Number(button.closest(".msgWrap")?.getAttribute("uin"));
@@ -58,7 +58,7 @@ export function drawMore(button: Element, getDisplayName: DrawContext["getDispla
   button.outerHTML = drawMessage({ MsgType, Msg, Idx: 0, dt: "" }, context).html.text;
 }
 
-/** The message that is to go: its node, or its number while it is not drawn. */
+/** Returns the element of the deleted message, or its index if it isn't drawn. */
 export function deletedMessage(frame: MessageFrame, message: ChatMessageRecord): HTMLElement | number | undefined {
   const deletion = readDeletion(message.Msg);
   const index = deletion && targetOf(deletion, message);
@@ -71,7 +71,10 @@ export function changeReactions(frame: MessageFrame, message: ChatMessageRecord,
   if (place) place.outerHTML = drawReactions(change.Reactions, context).text;
 }
 
-/** Type 0 changes the message for all, type 1 only for the one who asked. */
+/**
+ * Returns the index of the changed message, if the change applies here: type 0 is for everybody, type 1 only for its
+ * author.
+ */
 function targetOf({ Idx, Type }: { Idx: number; Type: number }, message: ChatMessageRecord): number | undefined {
   return Type === 0 || (Type === 1 && ovService.IM(authorOf(message))) ? Idx : undefined;
 }

@@ -1,16 +1,19 @@
-/** Colours the code in messages, a moment after they are drawn. The worker is started for the first of them. */
+/**
+ * Syntax highlighting for code in messages, done in a worker after they are drawn. The worker is started when first
+ * needed.
+ */
 let worker: Worker | undefined;
 
-/** Longer texts stay plain: finding out their language takes too long. */
-const longest = 20_000;
+/** Longer texts stay plain: detecting their language takes too long. */
+const maxLength = 20_000;
 
 export function colorCode(node: Element): void {
-  const place = node.querySelector(".code_snippet");
-  const code = place?.textContent ?? "";
-  if (!place || !code || code.length > longest) return;
+  const snippet = node.querySelector(".code_snippet");
+  const code = snippet?.textContent ?? "";
+  if (!snippet || !code || code.length > maxLength) return;
   const { port1: answer, port2: question } = new MessageChannel();
   answer.onmessage = ({ data }: MessageEvent<string>) => {
-    place.innerHTML = data;
+    snippet.innerHTML = data;
     answer.close();
   };
   worker ??= new Worker("build/codeColors.worker.js");

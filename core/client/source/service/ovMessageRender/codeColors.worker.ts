@@ -1,4 +1,4 @@
-/** The working half of codeColors.ts: it finds the language by trying, which takes its time. */
+/** The worker of codeColors.ts. It detects the language by trying all of them, which is slow. */
 import hljs from "highlight.js/lib/core";
 import bash from "highlight.js/lib/languages/bash";
 import cpp from "highlight.js/lib/languages/cpp";

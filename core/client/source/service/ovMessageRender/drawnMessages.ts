@@ -1,4 +1,4 @@
-/** What can be read off a message in the page: the models keep messages as they came, without what has changed since. */
+/** Reads messages from the page: the models keep them as they arrived, without later edits and reactions. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { can, typeName } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
@@ -8,13 +8,12 @@ import { ovConst } from "../ovConst.ts";
 import type { MessageFrame } from "../ovFramesList.ts";
 
 export interface DrawnMessage {
-  /** The element around its text, time and marks. */
+  /** The `.msgWrap` element around its text, time and delivery mark. */
   element: HTMLElement;
   index: number;
   type: number;
-  /** The author. */
   uin: number;
-  /** The user's own reaction, as its code. */
+  /** The code of the user's own reaction, or "". */
   reaction: string;
 }
 
@@ -22,18 +21,18 @@ export function drawnMessage(frame: MessageFrame | undefined, index: number): Dr
   return describe(frame?.container.querySelector(`#hsMsg-${index}`));
 }
 
-/** Another message among those where the element stands: in its dialog, or in the search in the history. */
+/** Returns another message from the frame that contains the element, be it a dialog or the history search. */
 export function messageBeside(element: Element, index: number): DrawnMessage | undefined {
   return describe(element.closest(".ov-frame")?.querySelector(`#hsMsg-${index}`));
 }
 
-/** The message in which something stands. */
+/** Returns the message that contains the element. */
 export function messageAround(element: Element): DrawnMessage | undefined {
   const node = element.closest(".messageMy, .messageUser");
   return describe(element.closest(".msgWrap") ?? node?.querySelector(".msgWrap"));
 }
 
-/** The text that the user has written last. */
+/** Returns the user's latest text message. */
 export function lastOwnText(frame: MessageFrame | undefined): DrawnMessage | undefined {
   const own = frame?.container.querySelectorAll(`.messageMy > .msgWrap[type="${CMD.msgType.TEXT}"]`);
   return describe(own && [...own].at(-1));
@@ -46,11 +45,11 @@ function describe(element: Element | null | undefined): DrawnMessage | undefined
   return { element, index: number("Idx"), type: number("type"), uin: number("uin"), reaction };
 }
 
-/** What stands beside the text of a message, or is there to be clicked. */
+/** Quotes, badges, controls and file sizes: parts of a message that aren't its own text. */
 const extras =
   ".quoteMessage, .fwdBadge, .ov-more, .ovPlayer, .ov-file > .fileLink + span, .bundleFilesTotalSize, .bundleFilesBody";
 
-/** What it says itself, without what it answers to. */
+/** Returns the message's own text, without quotes and controls. */
 export function textOf({ element }: DrawnMessage): string {
   const text = element.querySelector(".messageText")?.cloneNode(true) as Element | undefined;
   for (const other of text?.querySelectorAll(extras) ?? []) other.remove();
@@ -59,10 +58,10 @@ export function textOf({ element }: DrawnMessage): string {
   return text ? plainText(new Markup(text.innerHTML)) : "";
 }
 
-/** By what people know it again: its text, or what it is. */
+/** A short title for the message: its text, or else its type. */
 export const titleOf = (message: DrawnMessage): string => textOf(message) || typeName(message.type);
 
-/** A copy of the picture that it shows, if any. */
+/** Returns a copy of the message's picture, if it has one. */
 export function pictureOf({ element }: DrawnMessage): Element | undefined {
   const picture = element.querySelector(".chatImage > img")?.cloneNode() as Element | undefined;
   picture?.removeAttribute("id");
@@ -71,14 +70,15 @@ export function pictureOf({ element }: DrawnMessage): Element | undefined {
 
 const { RS } = CMD;
 
-/** Own texts can be changed for some minutes. */
+/** Whether the user may edit the message: only own ones, for as long as the server allows. */
 export function mayEdit({ element, type, uin }: DrawnMessage, isConference: boolean): boolean {
   const right = isConference ? RS.QAllowEditSelfConfMessages : RS.QAllowEditSelfPrivateMessages;
   if (!can(type, "edit") || !ovService.IM(uin) || !ovService.checkRights(right)) return false;
   const [day = 0, month = 0, ...rest] = (element.getAttribute("time") ?? "").split(",").map(Number);
   const [year = 0, hour, minute, second] = rest;
   const written = new Date(year, month - 1, day, hour, minute, second).getTime();
-  // The server tells when it was written, and this computer's clock may be ahead.
+  // The server's clock sets the time of the message. Without the offset, a local clock that is ahead would end the
+  // editing too early.
   const now = Date.now() - Math.max(ovConst.serverClock.offsetMs, 0);
   const minutes = Math.floor((now - written) / 60_000);
   return minutes <= ovConst.UserInfo.MaxSelfMsgEditTime;

@@ -1,13 +1,13 @@
 /**
- * How the messages of a frame belong together: those that an author wrote within a few minutes stand under one header, and
- * each day begins with its date. Both follow from a message and the one above it, so a change is settled where it happens.
+ * Groups the messages of a frame: those that an author wrote within a few minutes share a header, and each day begins
+ * with its date. Both depend only on a message and the one above it, so a change only affects its neighbours.
  */
 import { ovConst } from "../ovConst.ts";
 import { drawDay, drawHeader, type Post } from "./items.ts";
 
 const posts = new WeakMap<Element, Post>();
 
-export function remember(node: Element, post: Post): void {
+export function setPost(node: Element, post: Post): void {
   posts.set(node, post);
 }
 
@@ -15,7 +15,7 @@ export function lastPost(container: Element): Post | undefined {
   return container.lastElementChild ? posts.get(container.lastElementChild) : undefined;
 }
 
-/** Minutes of silence after which an author's next message gets a header again. */
+/** Minutes after which the author's next message gets a header of its own. */
 export function groupingMinutes(): number {
   return Math.trunc(Number(ovConst.ClientSettings.GeneralMessageGlueMinutes)) || 5;
 }
@@ -35,7 +35,7 @@ function minuteOf({ time }: Post): number {
   return hour * 60 + minute;
 }
 
-/** Puts date and header right after something has changed above the node. */
+/** Adds or removes the date and header of a message after something above it has changed. */
 export function updateHeaders(node: Element): void {
   const post = posts.get(node);
   if (!post) return;
@@ -56,7 +56,10 @@ export function updateHeaders(node: Element): void {
   node.classList.toggle("msgGroupBody", !isHead);
 }
 
-/** Groups a whole frame anew after a change. Its end stays in view, or what the reader sees at the top. */
+/**
+ * Runs `change`, and groups the whole frame again. A reader at the end stays there; otherwise the topmost visible
+ * message keeps its position.
+ */
 export function regroup(frame: HTMLElement, container: HTMLElement, change: () => void): void {
   const isAtEnd = frame.scrollHeight - frame.scrollTop - frame.clientHeight < 2;
   const top = frame.getBoundingClientRect().top;
@@ -68,7 +71,7 @@ export function regroup(frame: HTMLElement, container: HTMLElement, change: () =
   frame.scrollTop += isAtEnd ? frame.scrollHeight : (anchor?.getBoundingClientRect().top ?? 0) - before;
 }
 
-/** Takes a message out; what stood below it gets the date or the header that went with it. */
+/** Removes a message. The one below it gets the date or header that disappears with it. */
 export function removeNode(node: Element): void {
   const below = node.nextElementSibling;
   const day = node.previousElementSibling;

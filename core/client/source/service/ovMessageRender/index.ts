@@ -1,4 +1,4 @@
-/** Draws the messages of every dialog into its frame, and does what those say that change an earlier one. */
+/** Draws the messages of every dialog into its frame, and applies those that change an earlier one. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { OvLoadingImages } from "../../../modules/ovtools/files/ovLoadingImages.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
@@ -38,7 +38,7 @@ type Change = (frame: MessageFrame, message: ChatMessageRecord, isLive: boolean)
 type Placed = Pick<ChatMessageRecord, "History" | "UpSync" | "__historyPlace" | "noScrollDown">;
 
 export class OvMessageRender {
-  /** The frames of all dialogs. They are filled from the start; the conversation view shows them. */
+  /** The frames of all dialogs. They are filled even before the conversation view shows them. */
   readonly framesList = new OvFramesList();
   /** Set by the conversation view. */
   scrollDown: ScrollFrame | undefined;
@@ -48,19 +48,25 @@ export class OvMessageRender {
   readonly #getDisplayName: (uin: number) => string;
   readonly #pictures: OvLoadingImages;
   #historyFrames: OvFramesList | undefined;
-  /** The settings under which each frame was drawn. */
+  /** The display settings with which each frame was drawn. */
   readonly #drawnBy = new WeakMap<MessageFrame, string>();
-  /** History comes with its edits and reactions made. */
+  /** Edits and reactions are only applied to live messages: the server has already applied them to the history. */
   readonly #changes: Record<TypesOf<"change">, Change> = {
     [types.ADM_DELETE_MESSAGE]: (frame, message) => this.#delete(frame, message),
     [types.TEXT_MODIFY]: (frame, message, isLive) => isLive && this.#edit(frame, message),
     [types.REACTION]: (frame, message, isLive) => isLive && this.#react(frame, message),
   };
-  /** Messages of history that are deleted for this user alone, and are still to come: history begins with the newest. */
+  /**
+   * Messages that were deleted for this user only, and will still arrive: history is loaded newest first, so the
+   * deletion comes before the message.
+   */
   readonly #deleted = new Set<string>();
-  /** Frames in which messages have another size now. To scroll has the page laid out, so it waits for the last change. */
+  /**
+   * Frames whose messages have changed their height. They are scrolled once after the last change, since scrolling
+   * forces a layout.
+   */
   readonly #resized = new Set<string>();
-  readonly #follow = scheduleDraw(() => {
+  readonly #scrollResized = scheduleDraw(() => {
     for (const id of this.#resized) this.scrollDown?.(id, { smooth: true });
     this.#resized.clear();
   });
@@ -84,7 +90,7 @@ export class OvMessageRender {
       this.#historyFrames = frames;
     });
     root.$on("addCustomMSG", (_event, [notice]) => this.customMessage(notice));
-    root.$on("showNotifyMessage", (_event, news) => this.showNotify(...news));
+    root.$on("showNotifyMessage", (_event, notification) => this.showNotify(...notification));
     root.$on("clearPrivateMessages", (_event, [uin, indexes, all]) => this.#clear(root.createUIN(uin), indexes, all));
     root.$on("clearConfMessages", (_event, [uid, indexes, all]) => this.#clear(root.createUID(uid), indexes, all));
     root.$on("updateMessagesState", (_event, [uin]) => this.#updateMarks(uin));
@@ -96,16 +102,16 @@ export class OvMessageRender {
     });
   }
 
-  /** Draws a message, or does what it says. One that can't be drawn harms no other. */
+  /** Draws or applies a message. Errors are logged, so that a broken message doesn't stop the others. */
   chatMessage(message: ChatMessageRecord): void {
     try {
-      this.#take(message);
+      this.#handle(message);
     } catch (error) {
       console.error("This message could not be drawn:", message, error);
     }
   }
 
-  #take(message: ChatMessageRecord): void {
+  #handle(message: ChatMessageRecord): void {
     const { MsgType } = message;
     if (isOfKind(MsgType, "nothing")) return;
     if (isOfKind(MsgType, "signal")) {
@@ -126,7 +132,8 @@ export class OvMessageRender {
   #draw(frame: MessageFrame, message: ChatMessageRecord, isLive: boolean): void {
     const { UID, Idx, Mod, Nick, MsgType } = message;
     const isConference = UID !== undefined;
-    // Who has written goes on elsewhere while it is on its way: his next words belong there.
+    // Not for own messages: the user may have moved on to another dialog while the message was sent, and goes on typing
+    // there.
     if (isLive && !ovService.IM(authorOf(message))) openOnMessage(this.#root, frame.id, isConference);
     if (Mod === CMD.msgMods.DELETED || this.#deleted.delete(`${frame.id}-${Idx}`)) return;
     effects[MsgType]?.(this.#root, message);
@@ -137,9 +144,9 @@ export class OvMessageRender {
     const drawn = drawMessage(message, { msgIdx: Idx, uin, nick, getDisplayName });
     this.#add(frame, message, {
       ...messageItem(message, drawn, this.#surroundings(frame)),
-      placed: (node) => this.#finish(frame, node, !isLive),
+      onInserted: (node) => this.#finish(frame, node, !isLive),
     });
-    if (isLive) this.#tell(message, { text: drawn.notifyText ?? "", title: nick });
+    if (isLive) this.#notifyUser(message, { text: drawn.notifyText ?? "", title: nick });
   }
 
   #finish(frame: MessageFrame, node: HTMLElement, isHistory: boolean): void {
@@ -155,10 +162,10 @@ export class OvMessageRender {
     const { Idx } = message;
     const item = noticeItem(notice, { ...message, uin: authorOf(message), id: nodeId(message, Idx), index: Idx });
     this.#add(frame, message, item);
-    if (isLive && notice.news) this.#tell(message, notice.news);
+    if (isLive && notice.notification) this.#notifyUser(message, notice.notification);
   }
 
-  /** Draws a notice of the client's own. */
+  /** Draws a notice that the client itself has created, or one of the server's technicians. */
   customMessage(notice: Notice): void {
     if (!notice.isTechMsg) {
       this.#addLocal(notice);
@@ -168,7 +175,7 @@ export class OvMessageRender {
     const isPrivate = Place === 1;
     this.#addLocal({ ...notice, ...(isPrivate ? { UIN: ID, UID: undefined } : { UID: ID }) });
     const open = () => void this.#root.$broadcast(isPrivate ? "OpenPrivate" : "OpenConf", [ID]);
-    // Nothing in the lists tells of it.
+    // Such a notice doesn't appear in the list of dialogs, so it is offered as a card.
     openOrOffer(this.#root, open, shortened(paragraphs(Text), 200), "notice");
     if (StayOnTop) tellHost(CMD.ce_show_on_top);
   }
@@ -178,25 +185,28 @@ export class OvMessageRender {
     const frame = this.#frameOf(notice.UID, uin);
     const drawn = drawLocalNotice(notice);
     const item = noticeItem(drawn, { ...notice, uin });
-    if (notice.inOnline) item.placed = (node) => keepNewestOnline(uin, node);
+    if (notice.inOnline) item.onInserted = (node) => keepNewestOnline(uin, node);
     this.#add(frame, notice, item);
-    if (drawn.news && !notice.History) this.#tell(notice, drawn.news);
+    if (drawn.notification && !notice.History) this.#notifyUser(notice, drawn.notification);
   }
 
-  /** Tells the user of a message by sound and a notification of the system, as the settings have it. */
+  /** Plays the sound and shows the system notification for a message, as the settings say. */
   showNotify(show: boolean, text: string, title: string, isConference: boolean, id?: number, noBlink = false): void {
     if (show) notify(this.#root, { text, title, isConference, id, noBlink });
   }
 
-  /** Nobody is told of what he wrote himself. */
-  #tell(message: ChatMessageRecord | Notice, news: Pick<NotificationContent, "text" | "title">): void {
+  /** Notifies the user of a message, unless it is their own. */
+  #notifyUser(message: ChatMessageRecord | Notice, notification: Pick<NotificationContent, "text" | "title">): void {
     const author = authorOf(message);
     if (ovService.IM(author) || message.noNotify || ("noUpdateCounter" in message && message.noUpdateCounter)) return;
     const { UID, noBlink } = message;
-    notify(this.#root, { ...news, isConference: UID !== undefined, id: UID ?? author, noBlink });
+    notify(this.#root, { ...notification, isConference: UID !== undefined, id: UID ?? author, noBlink });
   }
 
-  /** `isFound`: for the search in the history. What a dialog loads meanwhile still goes to the dialog. */
+  /**
+   * Returns the frame for a message. `isFound` is for results of the history search; what the dialog itself loads
+   * meanwhile still goes into the dialog.
+   */
   #frameOf(uid: number | undefined, uin: number, isFound = false): MessageFrame {
     const root = this.#root;
     const frames = (isFound && this.#historyFrames) || this.framesList;
@@ -239,15 +249,15 @@ export class OvMessageRender {
   #react(frame: MessageFrame, message: ChatMessageRecord): void {
     this.#queue.flush();
     changeReactions(frame, message, this.#surroundings(frame));
-    // The first one takes a line of its own.
+    // The first reaction adds a line to the message.
     this.#keepEnd(frame);
   }
 
-  /** Whoever reads at the end stays there. A frame out of view knows its place by itself. */
+  /** Keeps a reader at the end of the frame there. A frame out of view restores its scroll position by itself. */
   #keepEnd({ id, isShown }: MessageFrame): void {
     if (!isShown) return;
     this.#resized.add(id);
-    this.#follow();
+    this.#scrollResized();
   }
 
   #delete(frame: MessageFrame, message: ChatMessageRecord): void {
@@ -258,9 +268,9 @@ export class OvMessageRender {
       if (message.History) this.#deleted.add(`${frame.id}-${found}`);
     } else if (found) {
       this.#tellPlugins("removed", frame, found);
-      // The notification is about the last one. It may wait on the desktop for hours.
+      // The system notification shows the latest message, and may stay on the desktop for hours.
       if (!found.nextElementSibling) tellHost(CMD.ce_hide_notify, frame.id);
-      // Whoever has begun to answer it doesn't quote it any more.
+      // Tells an answer in progress to drop its quote.
       found.setAttribute("data-deleted", "");
       removeNode(found);
     }
@@ -286,7 +296,7 @@ export class OvMessageRender {
     }
   }
 
-  /** Takes the oldest messages out of a frame, by their numbers, and with them the notices in between. */
+  /** Removes the oldest messages from a frame by their indexes, together with the notices between them. */
   removeMsgList({ container }: MessageFrame, indexes: readonly number[]): void {
     this.#queue.flush();
     const old = new Set(indexes.map(String));
@@ -298,19 +308,19 @@ export class OvMessageRender {
     }
   }
 
-  /** The partner has received or read own messages. */
+  /** Called when the partner has received or read the user's messages. */
   #updateMarks(partner: number): void {
     const frame = this.framesList.get(this.#root.createUIN(partner), true);
     const marks = frame && this.#root.$broadcast("getMyMessagesState", [partner]);
     if (marks) moveMarks(frame.container, marks);
   }
 
-  /** The sixteen reactions in the order of the picker, as hexadecimal code points. */
+  /** Returns the sixteen reactions in the order of the picker, as hexadecimal code points. */
   getReactionCodes(): readonly string[] {
     return reactionCodes;
   }
 
-  /** Forgets what waits to be drawn in a frame that was emptied. */
+  /** Drops the pending messages of a frame that was emptied. */
   clearFrameState(frameId: string): void {
     const frame = this.#find(frameId);
     if (!frame) return;
@@ -318,13 +328,13 @@ export class OvMessageRender {
     this.#drawnBy.delete(frame);
   }
 
-  /** Whether the frame was drawn under other settings. */
+  /** Whether the display settings have changed since the frame was drawn. */
   needsRegroup(frameId: string): boolean {
     const frame = this.#find(frameId);
     return frame !== undefined && (this.#drawnBy.get(frame) ?? displaySettings()) !== displaySettings();
   }
 
-  /** Draws and groups a frame anew, which must be in view. */
+  /** Draws and groups a frame again. Does nothing if it isn't visible. */
   regroupFrame(frameId: string): void {
     const frame = this.#find(frameId);
     if (!frame?.isShown || !frame.element.offsetHeight) return;
@@ -346,7 +356,7 @@ export class OvMessageRender {
   }
 }
 
-/** All on which the look of a message depends. */
+/** All settings on which the look of a message depends, as a key for comparison. */
 function displaySettings(): string {
   const { SysEventsEnableEmotions, EmbedSocialSnippets, SysEventsShowImagesInChat, SysEventsImagesThumbsSize } =
     ovConst.ClientSettings;

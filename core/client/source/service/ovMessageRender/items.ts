@@ -1,4 +1,4 @@
-/** What stands in a frame, one item below the other, and how an item is written as markup. */
+/** The items of a frame (messages and notices), and their markup. */
 
 import { personName, personPicture } from "../../../modules/ovtools/ovRenderer/authors.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
@@ -6,32 +6,34 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type Markup, markup } from "../../ui/markup.ts";
 import { colorOf } from "../../ui/person.ts";
 
-/** What grouping needs to know of a message or notice, and its header shows. */
+/** The data of an item that grouping and the header need. */
 export interface Post {
   uin: number;
   name: string;
   /** "dd.mm.yyyy" and "hh:nn", local time. */
   date: string;
   time: string;
-  /** Messages of one author join under one header; a notice, a call and the like stand alone. */
+  /** Whether it can share a header with other messages of its author. Notices, calls and the like can't. */
   joins: boolean;
-  /** Stands alone and tells its author itself. */
+  /** Never has a header, since it names its author itself. */
   noHeader?: boolean;
-  /** The dialog whose unread mark the header bears. */
+  /** The dialog whose unread badge the header shows. */
   badge?: string | false;
 }
 
 export interface Item {
   post: Post;
-  /** The whole element. It is asked for when it is placed, so that its marks are up to date. */
+  /**
+   * Returns the whole element as markup. Called only when it is inserted, so that its delivery marks are up to date.
+   */
   draw(header: Markup | false): Markup;
-  /** What can only be done with the element in its place. */
-  placed?(node: HTMLElement): void;
+  /** Called once the element is in the page. */
+  onInserted?(node: HTMLElement): void;
 }
 
 export type Timed = Pick<ChatMessageRecord, "dtUTC"> & { dt?: string };
 
-/** The time of a record as local fields: day, month, year, hour, minute, second, millisecond. */
+/** Returns the local time of a record as seven fields: day, month, year, hour, minute, second, millisecond. */
 export function timeFields({ dt, dtUTC }: Timed): string[] {
   const time = dt || ovService.utcTime(dtUTC ?? new Date());
   return [...time.split("."), "000"].slice(0, 7);
@@ -53,7 +55,7 @@ export function drawHeader({ uin, name, badge }: Post): Markup {
     }</div></div>`;
 }
 
-/** Between the messages of two days, and above the first. */
+/** The date above the first message of each day. */
 export function drawDay(date: string): Markup {
   const day = ovService.formatDate(date, "d MMM ?yyyy").trim();
   return markup`<div class="daySeparator" title="${date}"><span>${day}</span></div>`;

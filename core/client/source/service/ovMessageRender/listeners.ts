@@ -3,8 +3,8 @@ import { offerReactions } from "../../../modules/ovtools/ovRenderer/reactions.ts
 import { drawMore } from "./changes.ts";
 
 /**
- * What a drawn message does by itself. One listener serves all, so that moved and redrawn parts need nothing. `hasGrown`
- * gets the frame in which a picture or film of unknown size has taken its room.
+ * Handles clicks and hovers on messages. The listeners are on the document, so moved and redrawn messages need no
+ * handlers of their own. `hasGrown` gets the frame in which a picture or film has loaded whose size wasn't known.
  */
 export function listenToMessages(root: RootScope, hasGrown: (frameId: string) => void): void {
   document.addEventListener("pointerover", ({ target }) => {
@@ -20,7 +20,7 @@ export function listenToMessages(root: RootScope, hasGrown: (frameId: string) =>
   });
   const growing = ":is(.chatImage, .ov-video) > img:not([width]), .thumbImage, video.ovPlayer__el";
   const load = ({ target }: Event) => {
-    // One that was left knows its place by itself.
+    // A frame out of view restores its scroll position by itself.
     const frame =
       target instanceof Element && target.matches(growing) && target.closest('.ov-frame:not([data-away=""])');
     if (frame) hasGrown(frame.id);

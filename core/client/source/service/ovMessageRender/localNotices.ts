@@ -1,4 +1,7 @@
-/** Notices of the client's own: who came online, what the server's administrator says, which files have arrived. */
+/**
+ * Notices that the client itself creates: users who come online, messages of the server's administrator, transferred
+ * files.
+ */
 
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
@@ -8,37 +11,37 @@ import { removeNode } from "./grouping.ts";
 import { type DrawnNotice, noticeText } from "./notices.ts";
 import type { Notice } from "./records.ts";
 
-const shownFiles = 10;
+const maxFiles = 10;
 
 export function drawLocalNotice(notice: Notice): DrawnNotice {
   const { SHOW_RECEIVED_FILES, SHOW_UPLOADED_FILES } = CMD.msgType;
   if (notice.MsgType === SHOW_RECEIVED_FILES) return fileList(notice, 597);
   if (notice.MsgType === SHOW_UPLOADED_FILES) return fileList(notice, 599);
   const html = noticeText(String(notice.Text ?? notice.Msg ?? ""));
-  return { html, news: { text: html }, ...(notice.inOnline && { icon: "fa-circle ov-online" }) };
+  return { html, notification: { text: html }, ...(notice.inOnline && { icon: "fa-circle ov-online" }) };
 }
 
 function fileList({ FilesList = [], Count = 0, Size = 0, Path = "" }: Notice, text: TextNumber): DrawnNotice {
   const [folder = ""] = typeof Path === "string" ? Path.split(",", 1) : Path;
   const head = ovService.Lang(text, [Count, ovService.formatFileSize(Size)]);
-  const files = FilesList.slice(0, shownFiles).map(({ filePath, fileName, size }): Markup => {
+  const files = FilesList.slice(0, maxFiles).map(({ filePath, fileName, size }): Markup => {
     return markup`<br><span class="brown">${ovService.readableFileName(filePath || fileName || "")}</span> (${ovService.formatFileSize(size)})`;
   });
-  const more = FilesList.length - shownFiles;
+  const more = FilesList.length - maxFiles;
   const link = markup`<span class="finger bolder fileLink openFolder" filepath="${folder}"
     title="${ovService.Lang(574)}">${head}</span>`;
   const html = markup`${link}${files}${more > 0 && markup`<br>${ovService.Lang(598, more)}`}`;
   return { html, icon: "fa-folder-open-o" };
 }
 
-/** Milliseconds that a notice of somebody's coming stays. */
-const onlineTime = 25_000;
+/** How long an "is online" notice stays. */
+const onlineNoticeMs = 25_000;
 const online = new Map<number, () => void>();
 
-/** Of the notices that somebody is online only the newest is seen, for a while. */
+/** Shows only the latest "is online" notice of each user, for a while. */
 export function keepNewestOnline(uin: number, node: Element): void {
   online.get(uin)?.();
-  const timer = setTimeout(() => online.get(uin)?.(), onlineTime);
+  const timer = setTimeout(() => online.get(uin)?.(), onlineNoticeMs);
   online.set(uin, () => {
     clearTimeout(timer);
     online.delete(uin);

@@ -2,37 +2,37 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { unknownName } from "../../ui/unknownName.ts";
 
 /**
- * Gives people's names to those who draw messages. Whoever is not known yet is looked up, and his name is filled in where
- * `personName` has drawn him.
+ * Returns a function that gives the names of users for drawing. Unknown users are looked up, and `personName` marks the
+ * places where their names are filled in later.
  */
-export function createNameResolver(root: RootScope, placeAll: () => void): (uin: number) => string {
-  const wanted = new Set<number>();
-  /** The server does not know them either. */
-  const nobody = new Set<number>();
+export function createNameResolver(root: RootScope, insertPending: () => void): (uin: number) => string {
+  const pending = new Set<number>();
+  /** Users whom the server doesn't know either. */
+  const unknownToServer = new Set<number>();
 
-  function ask(): void {
-    const uins = [...wanted];
+  function fetchNames(): void {
+    const uins = [...pending];
     root.$broadcast("getInfoByUserUINs", [
       uins,
       (users) => {
-        placeAll();
+        insertPending();
         for (const { UIN, DisplayName } of users) {
           if (DisplayName === unknownName) {
-            nobody.add(UIN);
+            unknownToServer.add(UIN);
             continue;
           }
           for (const place of document.querySelectorAll(`.ov-nameless[uin="${UIN}"]`)) place.replaceWith(DisplayName);
         }
       },
     ]);
-    wanted.clear();
+    pending.clear();
   }
 
   return (uin) => {
     const name = root.getDisplayName(uin);
-    if (name === unknownName && uin > 0 && !nobody.has(uin)) {
-      if (!wanted.size) setTimeout(ask);
-      wanted.add(uin);
+    if (name === unknownName && uin > 0 && !unknownToServer.has(uin)) {
+      if (!pending.size) setTimeout(fetchNames);
+      pending.add(uin);
     }
     return name;
   };

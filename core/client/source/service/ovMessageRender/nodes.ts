@@ -1,4 +1,7 @@
-/** The element of a message: its text, time and marks, and what other units find in it by class and attribute. */
+/**
+ * The element of a message: its text, time and delivery mark, with the classes and attributes by which other units find
+ * it.
+ */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { Drawn } from "../../../modules/ovtools/ovRenderer/drawing.ts";
 import { authorOf, type ChatMessageRecord, partnerOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
@@ -11,9 +14,9 @@ import type { OwnMarks } from "../ovDialogsList/records.ts";
 import { dateAndTime, drawTime, type Item, timeFields } from "./items.ts";
 
 export interface Surroundings extends ReactionContext {
-  /** How far the partner of a private dialog has received and read the own messages. */
+  /** Returns how far the partner of a private dialog has received and read the user's messages. */
   marksOf(partner: number): OwnMarks | undefined;
-  /** The dialog is in view, so that nothing in it counts as unread. */
+  /** Whether the dialog is in view, so that none of its messages is unread. */
   isRead: boolean;
 }
 
@@ -40,13 +43,13 @@ export function messageItem(message: ChatMessageRecord, drawn: Drawn, around: Su
     },
     draw: (header) => {
       const group = header ? "msgGroupHead" : "msgGroupBody";
-      // The menu reads these off its button, plugins off the element around the text.
+      // The message menu reads these attributes off its button, plugins off the element around the text.
       const about = markup`Idx="${Idx}" uin="${uin}" type="${MsgType}" time="${timeFields(message).join()}"`;
       const menu = markup`class="msgMenu fa fa-ellipsis-h" tabindex="-1" aria-label="${text("message.menu")}"`;
       const body = markup`<span class="messageText${drawn.isWide && " width100"}">${drawn.html}</span>`;
       const end = markup`<span class="ov-message-end">${drawTime(moment)}${drawStatus(message, around)}</span>`;
       const reactions = can(MsgType, "react") && drawReactions(message.Reactions, around);
-      // Without gaps between the elements: each would be one more node of every message.
+      // No whitespace between the elements: it would add a text node to every message.
       return markup`<div id="${nodeId(message, Idx)}" class="${classes} ${group}" Idx="${Idx}" uin="${uin}">${header}<div
         id="hsMsg-${Idx}" class="msgWrap${drawn.isBlock && " ov-block"}" ${about}>${body}${end}<button type="button"
         ${menu} ${about}></button>${reactions}</div></div>`;
@@ -54,7 +57,7 @@ export function messageItem(message: ChatMessageRecord, drawn: Drawn, around: Su
   };
 }
 
-/** The marks say how far an own message has come; a later one takes the place of the earlier. */
+/** The delivery mark of the user's own message, and the sign of an edited one. */
 function drawStatus(message: ChatMessageRecord, around: Surroundings): Markup {
   const uin = authorOf(message);
   const isMarked = message.UID === undefined && ovService.IM(uin);
@@ -69,7 +72,7 @@ function deliveryMark(index: number, marks: OwnMarks | undefined): string {
   return marks.IDMyMsgGot >= index ? "messageGot" : "messageSend";
 }
 
-/** Marks only go forward, whatever order the news of them comes in. */
+/** Updates the delivery marks. They only move forward, even if the notifications arrive out of order. */
 export function moveMarks(container: Element, marks: OwnMarks): void {
   for (const sign of container.querySelectorAll(".statusItem:is(.messageSend, .messageGot)")) {
     const mark = deliveryMark(Number.parseInt(sign.id, 10), marks);

@@ -1,4 +1,4 @@
-/** Lines in a conversation that say what happened: somebody was invited, a call began, a task was moved. */
+/** Notices in a conversation: somebody was invited, a call has started, a task was moved. */
 
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { nameInText } from "../../../modules/ovtools/ovRenderer/authors.ts";
@@ -26,47 +26,47 @@ import type { NotificationContent } from "./notify.ts";
 export interface DrawnNotice {
   html: Markup;
   icon?: string;
-  /** What the user is told of it; without it he is not. */
-  news?: Pick<NotificationContent, "text" | "title">;
+  /** The text of the notification. Without it the user isn't notified. */
+  notification?: Pick<NotificationContent, "text" | "title">;
 }
 
 type Names = Pick<Surroundings, "getDisplayName">;
 type NoticeDrawer = (message: ChatMessageRecord, names: Names) => DrawnNotice | null;
 
-/** Null for an event that has nothing to say. */
+/** Returns null if there is nothing to show for the event. */
 export function drawNotice(message: ChatMessageRecord, names: Names): DrawnNotice | null {
   const { MsgType, Text, Msg } = message;
-  return isOfKind(MsgType, "notice") ? notices[MsgType](message, names) : told(noticeText(Text ?? Msg));
+  return isOfKind(MsgType, "notice") ? notices[MsgType](message, names) : withNotification(noticeText(Text ?? Msg));
 }
 
 export function noticeText(text: string): Markup {
   return drawPlainText(paragraphs(text));
 }
 
-function told(html: Markup, icon?: string): DrawnNotice {
-  return { html, news: { text: html }, ...(icon && { icon }) };
+function withNotification(html: Markup, icon?: string): DrawnNotice {
+  return { html, notification: { text: html }, ...(icon && { icon }) };
 }
 
-/** Nobody reads on: the rest is a number. */
-const mostNames = 50;
+/** Of more invited users only the number is shown. */
+const maxNames = 50;
 
 const invited: NoticeDrawer = ({ Msg, Nick }, { getDisplayName }) => {
   const users = readConfInvited(Msg)?.UINS ?? [];
   const isMe = users.length === 1 && ovService.IM(users[0]);
-  const names = users.slice(0, mostNames).map((uin, i) => markup`${i > 0 && ", "}${nameInText(uin, getDisplayName)}`);
-  if (users.length > mostNames) names.push(markup` … (${users.length})`);
+  const names = users.slice(0, maxNames).map((uin, i) => markup`${i > 0 && ", "}${nameInText(uin, getDisplayName)}`);
+  if (users.length > maxNames) names.push(markup` … (${users.length})`);
   const text = isMe ? ovService.Lang(715) : fillMarkup(ovService.Lang(716), names);
-  return told(markup`${Nick && markup`<b>${Nick}</b>: `}${text}`, "fa-user-plus");
+  return withNotification(markup`${Nick && markup`<b>${Nick}</b>: `}${text}`, "fa-user-plus");
 };
 
 const callAttempt: NoticeDrawer = ({ Msg }, { getDisplayName }) => {
   const call = readCallAttempt(Msg);
   const [from, to] = [call?.UINFrom, call?.UINTo].map((uin) => nameInText(uin ?? 0, getDisplayName));
   const who = call && markup`:   ${from}  ➜  ${to}`;
-  return told(markup`${ovService.Lang(778)}${who}`, "fa-phone");
+  return withNotification(markup`${ovService.Lang(778)}${who}`, "fa-phone");
 };
 
-/** Texts for conferences with voice and with video. */
+/** The texts for voice and for video conferences. */
 const { MEDIA_CONF_START, MEDIA_CONF_CLOSE, MEDIA_CONF_JOIN, MEDIA_CONF_LEAVE } = CMD.msgType;
 const mediaConfTexts: Record<number, [voice: TextNumber, video: TextNumber]> = {
   [MEDIA_CONF_START]: [758, 1004],
@@ -84,10 +84,10 @@ const mediaConference: NoticeDrawer = (message, { getDisplayName }) => {
   const about = isEnd ? ovService.MyFormatTime(body.Duration) : nameInText(authorOf(message), getDisplayName);
   const html = fillMarkup(ovService.Lang(body.Type === VOICE ? voice : video), about);
   const icon = body.Type === VOICE ? "fa-microphone" : "fa-video-camera";
-  return told(isEnd ? markup`<span title="${members(body, getDisplayName)}">${html}</span>` : html, icon);
+  return withNotification(isEnd ? markup`<span title="${members(body, getDisplayName)}">${html}</span>` : html, icon);
 };
 
-/** One line for each; a star for who began it. */
+/** A line for each member with their duration; the organizer has a star. */
 function members({ Users }: MediaConfNotice, getDisplayName: Names["getDisplayName"]): string {
   return Users.map(({ UIN, Invoker, Duration }) => {
     return `${Invoker ? "★ " : ""}${getDisplayName(UIN)} ${ovService.MyFormatTime(Duration)}`;
@@ -105,14 +105,14 @@ const kanban: NoticeDrawer = (message, names) => {
   return {
     html: body(message, names),
     icon: "fa-trello",
-    news: { text: `KANBAN: ${task.TaskName}`, title: task.DisplayName },
+    notification: { text: `KANBAN: ${task.TaskName}`, title: task.DisplayName },
   };
 };
 
 const forum: NoticeDrawer = (message, names) => {
   const post = readForumNotify(message.Msg);
   if (!post?.Topic) return null;
-  return { html: body(message, names), icon: "fa-comments-o", news: { text: "", title: post.DisplayName } };
+  return { html: body(message, names), icon: "fa-comments-o", notification: { text: "", title: post.DisplayName } };
 };
 
 const types = CMD.msgType;
@@ -120,20 +120,20 @@ const types = CMD.msgType;
 const notices: Record<TypesOf<"notice">, NoticeDrawer> = {
   [types.CONF_BAN]: ({ Msg }) => ({ html: noticeText(Msg), icon: "fa-ban" }),
   [types.CONF_INVITED]: invited,
-  [types.HISTORY_REMOVED]: () => told(numberedText(383)),
+  [types.HISTORY_REMOVED]: () => withNotification(numberedText(383)),
   [types.MEDIA_CALL_START]: callAttempt,
   [MEDIA_CONF_START]: mediaConference,
   [MEDIA_CONF_CLOSE]: mediaConference,
   [MEDIA_CONF_JOIN]: mediaConference,
   [MEDIA_CONF_LEAVE]: mediaConference,
-  [types.PRIVATE_REDIRECT]: (message, names) => told(body(message, names), "fa-random"),
+  [types.PRIVATE_REDIRECT]: (message, names) => withNotification(body(message, names), "fa-random"),
   [types.KANBAN_NOTIFY]: kanban,
   [types.FORUM_NOTIFY]: forum,
 };
 
 interface NoticePlace extends Timed {
   uin: number;
-  /** Without it nobody looks for the element. */
+  /** The id of the element. Only needed if the notice can be changed later. */
   id?: string | false;
   index?: number | undefined;
 }

@@ -1,4 +1,4 @@
-/** Sound, system notification and the window in front: how the user hears of a message. */
+/** Notifies the user of a message: sound, system notification, bringing the window to the front. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
@@ -11,13 +11,13 @@ import { ovConst } from "../ovConst.ts";
 import { isDialogInForeground, openOrOffer } from "../userAttention.ts";
 
 export interface NotificationContent {
-  /** Markup is read out as text. */
+  /** Markup is converted to plain text. */
   text: Markup | string;
   title?: string;
   isConference: boolean;
-  /** The conference, or the partner; a click on the notification opens the dialog. */
+  /** The conference or the partner. Clicking the notification opens the dialog. */
   id?: number | undefined;
-  /** Nothing blinks in the taskbar. */
+  /** Keeps the taskbar button from blinking. */
   noBlink?: boolean | undefined;
 }
 
@@ -38,19 +38,19 @@ export function notify(
   tellHost(CMD.ce_show_notify, title ? `${cut(title, 30, "..", " ")}:` : " ", shownText, dialog, noBlink);
 }
 
-/** The part of a long text that is drawn at first. */
+/** Returns the part of a long text that is drawn before the "more" button. */
 function beginningOf(text: Markup | string): string {
   if (typeof text === "string") return text;
   return plainText(new Markup(text.text.split('<button type="button" class="ov-more">', 1).join()));
 }
 
 function cut(text: string, length: number, longer: string, fitting: string): string {
-  // By characters, so that no emoji is cut in two.
+  // Split into code points, so that no emoji is cut in two.
   const characters = [...text.slice(0, 2 * length + 2)];
   return characters.length > length ? `${characters.slice(0, length).join("")}${longer}` : `${text}${fitting}`;
 }
 
-/** Opens the dialog and brings the window forward, when the settings ask for that. */
+/** Opens the dialog and brings the window to the front, if the settings say so. */
 export function openOnMessage(root: RootScope, dialog: string, isConference: boolean): void {
   const { EventsPopupOnChannelMessage, EventsPopupOnPrivateMessage } = ovConst.ClientSettings;
   if (Number(isConference ? EventsPopupOnChannelMessage : EventsPopupOnPrivateMessage) !== 1) return;

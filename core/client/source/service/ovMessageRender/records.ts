@@ -1,47 +1,52 @@
-/** What the message renderer takes beside chat messages, and what it tells other units. */
+/** The records and events of the message renderer. */
 import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import type { OvFramesList } from "../ovFramesList.ts";
 
 /**
- * Brings the end of a frame into view if its reader is there. When older messages come in above, the renderer itself
- * keeps what is being read in place.
+ * Scrolls a frame to its end, if its reader is there. When older messages are added above, the renderer itself keeps
+ * the scroll position.
  */
 export type ScrollFrame = (frameId: string, how?: { smooth?: boolean }) => void;
 
-/** A line of the client's own in a conversation: in that of `UID`, else in that of `UIN`. */
+/** A notice of the client's own, in the conference `UID` or else in the dialog with `UIN`. */
 export interface Notice {
   UIN?: number;
   UID?: number;
-  /** The text; `Msg` stands in for it. */
+  /** The text. `Msg` is used if it is missing. */
   Text?: string;
   Msg?: string;
   MsgType?: MessageType;
   Idx?: number;
   dt?: string;
   dtUTC?: string;
-  /** The user has come online; of these only the newest is in view, for a while. */
+  /** An "is online" notice. Only the latest of each user is shown, for a while. */
   inOnline?: boolean;
   noBlink?: boolean;
   noNotify?: boolean;
   History?: boolean;
 
-  /** From the server: `Place` (1 private, 2 conference) and `ID` name the dialog, which is opened. */
+  /**
+   * A notice of the server's technicians. `Place` (1 private, 2 conference) and `ID` name the dialog, which is opened
+   * or offered.
+   */
   isTechMsg?: boolean;
   Place?: number;
   ID?: number;
   StayOnTop?: unknown;
 
-  /** Files that were received or sent directly: SHOW_RECEIVED_FILES, SHOW_UPLOADED_FILES. */
+  /** For SHOW_RECEIVED_FILES and SHOW_UPLOADED_FILES: the files of a direct transfer. */
   FilesList?: { filePath?: string; fileName?: string; size: number }[];
   Count?: number;
   Size?: number;
   Path?: string | string[];
 }
 
-/** A message that was drawn, changed or is about to be removed; the texts that plugins may work on. */
+/**
+ * Tells plugins of a message that was drawn, edited or is about to be removed. Only for types that plugins may read.
+ */
 export interface RenderedMessage {
   state: "new" | "edited" | "removed";
-  /** The dialog. */
+  /** The id of the dialog. */
   frame: string;
   msgIdx: number;
   msgType: number;
@@ -52,26 +57,28 @@ export interface RenderedMessage {
 }
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
-  /** Answered by the renderer. */
+  /** Handled by the renderer. */
   interface PageEvents {
-    /** A message that its dialog has not seen before. */
+    /** A message that is new to its dialog. */
     addChatMessage(message: ChatMessageRecord): void;
     addCustomMSG(notice: Notice): void;
-    /** While the search in the history is open, messages of history go into its frames, one by one. */
+    /** Sets the frames of the history search. While it is open, the messages that it finds are drawn there. */
     setHistoryContext(frames: OvFramesList): void;
     historyMessage(message: ChatMessageRecord): void;
-    /** A sound and a notification of the system; the last two name the dialog that it opens. */
+    /**
+     * Plays a sound and shows a system notification. `isConference` and `id` name the dialog that a click on it opens.
+     */
     showNotifyMessage(show: boolean, text: string, title: string, isConference: boolean, id?: number): void;
-    /** Takes messages out of a dialog's frame; with `all` the frame is emptied. */
+    /** Removes messages from the frame of a dialog. `all` empties the frame. */
     clearPrivateMessages(uin: number, indexes: number[], all: boolean): void;
     clearConfMessages(uid: number, indexes: number[], all: boolean): void;
-    /** The partner has received the own messages up to the index. */
+    /** The partner has received the user's messages up to the index. */
     mark_private_got_notify(uin: number, index: number): void;
-    /** The marks of the own messages came from the server: `getMyMessagesState` has them. */
+    /** The delivery marks of a dialog have arrived from the server. `getMyMessagesState` returns them. */
     updateMessagesState(uin: number): void;
   }
 
-  /** Sent by the renderer to units whose code does not declare them yet. */
+  /** Sent by the renderer to units that don't declare them yet. */
   interface PageEvents {
     /** The record of a call that has ended. */
     mediaCallMessage(message: ChatMessageRecord): void;

@@ -1,24 +1,26 @@
 /**
- * Brings messages into their frames. Those that arrive together are put in as one piece of markup, which is several times
- * as fast as one by one, and the frame is scrolled once.
+ * Inserts messages into their frames in batches. A batch is a single piece of markup, which is several times as fast as
+ * inserting one by one, and the frame is scrolled only once.
  */
 import { markup } from "../../ui/markup.ts";
 import type { MessageFrame } from "../ovFramesList.ts";
-import { hasHeader, lastPost, remember, startsDay, updateHeaders } from "./grouping.ts";
+import { hasHeader, lastPost, setPost, startsDay, updateHeaders } from "./grouping.ts";
 import { drawDay, drawHeader, type Item } from "./items.ts";
 
-/** Milliseconds that messages wait for others; longer when many come, so that the window has time for who is typing. */
-const gatherTime = 10;
-const busyGatherTime = 60;
+/**
+ * How long a batch is collected, in milliseconds; longer while many messages arrive, so that the page stays responsive.
+ */
+const batchDelayMs = 10;
+const busyBatchDelayMs = 60;
 
 interface Placement {
-  /** Above what is there: an older page, which arrives newest message first. */
+  /** Inserts the item above all others. For history, which arrives newest first. */
   atHead: boolean;
-  /** The frame is brought to its end. */
+  /** Scrolls the frame to its end afterwards. */
   scroll: boolean;
 }
 
-interface Waiting {
+interface PendingItems {
   /** Newest first. */
   older: Item[];
   newer: Item[];
@@ -26,7 +28,7 @@ interface Waiting {
 }
 
 export class RenderQueue {
-  readonly #waiting = new Map<MessageFrame, Waiting>();
+  readonly #pending = new Map<MessageFrame, PendingItems>();
   readonly #done: (frame: MessageFrame, scroll: boolean) => void;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #lastTime = 0;
@@ -36,45 +38,45 @@ export class RenderQueue {
   }
 
   add(frame: MessageFrame, item: Item, { atHead, scroll }: Placement): void {
-    const waiting = this.#waiting.get(frame) ?? { older: [], newer: [], scroll: false };
-    this.#waiting.set(frame, waiting);
-    waiting[atHead ? "older" : "newer"].push(item);
-    waiting.scroll ||= scroll;
+    const pending = this.#pending.get(frame) ?? { older: [], newer: [], scroll: false };
+    this.#pending.set(frame, pending);
+    pending[atHead ? "older" : "newer"].push(item);
+    pending.scroll ||= scroll;
     if (this.#timer) return;
-    const isBusy = performance.now() - this.#lastTime < 2 * busyGatherTime;
-    this.#timer = setTimeout(() => this.flush(), isBusy ? busyGatherTime : gatherTime);
+    const isBusy = performance.now() - this.#lastTime < 2 * busyBatchDelayMs;
+    this.#timer = setTimeout(() => this.flush(), isBusy ? busyBatchDelayMs : batchDelayMs);
   }
 
-  /** Places everything that waits. */
+  /** Inserts all pending messages now. */
   flush(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
-    const frames = [...this.#waiting];
-    this.#waiting.clear();
+    const frames = [...this.#pending];
+    this.#pending.clear();
     for (const [frame, { older, newer, scroll }] of frames) {
-      if (older.length) placeAbove(frame, older.reverse());
-      if (newer.length) place(frame.container, newer);
+      if (older.length) insertAbove(frame, older.reverse());
+      if (newer.length) insert(frame.container, newer);
       this.#done(frame, scroll);
     }
     if (frames.length) this.#lastTime = performance.now();
   }
 
-  /** Forgets what waits for a frame. */
+  /** Drops the pending messages of a frame. */
   drop(frame: MessageFrame): void {
-    this.#waiting.delete(frame);
+    this.#pending.delete(frame);
   }
 }
 
-function placeAbove({ element, container }: MessageFrame, items: Item[]): void {
+function insertAbove({ element, container }: MessageFrame, items: Item[]): void {
   const below = container.firstElementChild;
   const fromEnd = element.scrollHeight - element.scrollTop;
-  place(container, items, below);
-  // The first day's date is above its messages already, when these are of the same day.
+  insert(container, items, below);
+  // The first day's date may now stand above the inserted messages, if they are of the same day.
   if (below?.nextElementSibling) updateHeaders(below.nextElementSibling);
   element.scrollTop = element.scrollHeight - fromEnd;
 }
 
-function place(container: HTMLElement, items: Item[], below: Element | null = null): void {
+function insert(container: HTMLElement, items: Item[], below: Element | null = null): void {
   let above = below ? undefined : lastPost(container);
   const drawn = items.map(({ post, draw }) => {
     const day = startsDay(above, post) && drawDay(post.date);
@@ -84,15 +86,15 @@ function place(container: HTMLElement, items: Item[], below: Element | null = nu
   });
   const template = document.createElement("template");
   template.innerHTML = markup`${drawn}`.text;
-  // What comes behind folded messages is as far away.
+  // Behind hidden messages, new ones are hidden as well (see `collapseDistant`).
   if (!below && container.lastElementChild?.hasAttribute("data-fold"))
     for (const node of template.content.children) node.setAttribute("data-fold", "");
   const nodes = [...template.content.children].filter((node) => !node.classList.contains("daySeparator"));
   items.forEach(({ post }, i) => {
-    remember(nodes[i] as Element, post);
+    setPost(nodes[i] as Element, post);
   });
   container.insertBefore(template.content, below);
-  items.forEach(({ placed }, i) => {
-    placed?.(nodes[i] as HTMLElement);
+  items.forEach(({ onInserted }, i) => {
+    onInserted?.(nodes[i] as HTMLElement);
   });
 }

@@ -1,4 +1,4 @@
-/** What messages do beside being drawn, or in place of it. */
+/** Messages that cause an action, with or without being drawn. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
@@ -31,7 +31,7 @@ const beep: Signal = (root, message) => {
   );
 };
 
-/** The model of the conferences takes the member out and says so. */
+/** The conference model removes the member and shows a notice. */
 const turnOut: Signal = (root, message) => {
   const member = readConfTurnOut(message.Msg);
   if (message.History || !member) return;
@@ -54,17 +54,17 @@ export const signals: Record<TypesOf<"signal">, Signal> = {
   [types.CONF_JUST_CREATED]: newConference,
 };
 
-/** The user's own dialog was handed to somebody else: it goes on there. */
+/** The user's dialog was redirected to another colleague: offers to continue there. */
 const followRedirect: Signal = (root, message) => {
   const redirect = message.History || message.UpSync ? null : readRedirect(message.Msg);
   if (!redirect || !ovService.IM(redirect.UIN) || redirect.UINTo === root.GetChatID()) return;
   const open = () => void root.$broadcast("OpenPrivate", [redirect.UINTo]);
   openOrOffer(root, open, text("news.goOn", root.getDisplayName(redirect.UINTo)), "dialog");
-  // He finds it in his list, too.
+  // Also adds the dialog to the list, so that the user finds it later.
   root.$broadcast("AddPrivate", [redirect.UINTo]);
 };
 
-/** What other units have to do with messages that are drawn too. */
+/** Side effects of messages that are drawn as well. */
 export const effects: Partial<Record<MessageType, Signal>> = {
   [types.PRIVATE_REDIRECT]: followRedirect,
   [types.MEDIA_CALL]: (root, message) => void root.$broadcast("mediaCallMessage", [message]),

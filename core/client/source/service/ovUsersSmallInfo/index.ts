@@ -7,27 +7,29 @@ import { readUsers } from "./lastUsers.ts";
 import { userLookups } from "./lookups.ts";
 import { openDirectory } from "./openDirectory.ts";
 
-/** One or several user numbers. */
 export type Numbers = number | number[];
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface RootMembers {
-    /** The page's own database of the server; none before a login, or when it does not work. */
+    /** The local database of the current server. Undefined before a login, or if it doesn't work. */
     dbConnect?: LocalDb | undefined;
   }
   interface PageEvents {
-    /** True when the directory takes the call; `done` follows once, with the error when the database did not open. */
+    /**
+     * Opens the local database of a server and loads its users. `done` is called once, with the error if it could not
+     * be opened.
+     */
     initDB(serverId: number | string, done: (error?: unknown) => void): boolean;
     getUserSmallInfo(uin: number): NamedUser | undefined;
-    /** Every known user by number. */
+    /** Returns all known users by number. */
     getAllUsersInfo(): Record<string, UserRecord>;
-    /** With `store` the records also go into the local database. */
+    /** With `store`, the records are also written to the local database. */
     setAllUsersInfo(users: UserRecord[], store?: boolean): void;
     getMaxUserID(): number;
     setMaxUserID(changeId: number): void;
-    /** `force` asks the server also for users that are known. */
+    /** Looks up users, asking the server for unknown ones. With `force` it asks for all of them. */
     getInfoByUserUINs(uins: Numbers, done: (users: NamedUser[]) => void, force?: boolean): void;
-    /** Checksums of the users' pictures: 0 for who has none, nothing for who is unknown. */
+    /** Returns the checksums of the users' pictures: 0 without a picture, undefined for unknown users. */
     getUserAvatarCRC(uins: Numbers): (number | undefined)[];
     removeUsers(uins: Numbers): void;
     getConfUins(uid: number, done: (rows: MembersRow[]) => void): void;
@@ -35,15 +37,16 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   }
 }
 
-/** The user directory: whoever needs the name behind a user number asks here. */
+/** The user directory: the names and basic data of users by number. */
 export function ovUsersSmallInfo(root: RootScope): void {
   const known = new KnownUsers();
   const lookups = userLookups(root, known);
   let db: LocalDb | undefined;
-  /** The name of the database whose users are known. */
+  /** The name of the database from which the known users were loaded. */
   let opened: string | undefined;
   let isOpening = false;
-  // A worker takes its time to start, most of all while a login draws the chat window.
+  // Prepared early, since a worker takes a while to start, especially while the chat window is being drawn after a
+  // login.
   requestIdleCallback(() => {
     if (db) return;
     db = new LocalDb();
@@ -51,37 +54,38 @@ export function ovUsersSmallInfo(root: RootScope): void {
   });
 
   async function open(name: string): Promise<void> {
-    // Another login may have begun meanwhile, perhaps with another server.
+    // Another login may have started meanwhile, perhaps on another server.
     if (isOpening) db?.abandon(new Error("Another login has begun."));
     if (!db || db.failure) db = new LocalDb();
-    const mine = db;
+    const thisDb = db;
     root.dbConnect = undefined;
-    // After a lost connection the names are still wanted. What has changed since the database was written comes anew.
+    // After a reconnect the names stay in use. The server sends everything again that has changed since the database
+    // was written.
     if (name === opened) known.lastChange = 0;
     else known.clear();
     opened = name;
     isOpening = true;
     try {
-      const users = await openDirectory(mine, name);
+      const users = await openDirectory(thisDb, name);
       for (const user of users) known.merge(user);
       console.log(`Users loaded: ${users.length}`);
-      root.dbConnect = mine;
+      root.dbConnect = thisDb;
     } finally {
-      if (db === mine) isOpening = false;
+      if (db === thisDb) isOpening = false;
     }
   }
 
-  function take(users: UserRecord[], store = false): void {
+  function mergeUsers(users: UserRecord[], store = false): void {
     if (!Array.isArray(users)) return;
     for (const user of users) known.merge(user);
-    if (store) keep(users);
+    if (store) storeUsers(users);
     lookups.settle(users);
   }
 
-  function keep(users: UserRecord[]): void {
+  function storeUsers(users: UserRecord[]): void {
     const rows = users.map((user) => rowOf(known.get(user.UIN) ?? user));
     root.dbConnect?.put("Users", rows).catch((error) => {
-      // With a later change stored, the next login would never ask for this one.
+      // Without the database from now on: storing a later change would make the next login skip this one.
       console.error(`Users can't be stored, the local database rests until the next login: ${error.message}`);
       root.dbConnect = undefined;
     });
@@ -93,25 +97,25 @@ export function ovUsersSmallInfo(root: RootScope): void {
       async (error) => {
         console.error(`The user directory works without its local database: ${error.message}`);
         const users = await readUsers(root);
-        // Another login may have begun meanwhile.
-        if (!isOpening) take(users);
+        // Another login may have started meanwhile.
+        if (!isOpening) mergeUsers(users);
         done(error);
       },
     );
     return true;
   });
-  // Asked for every row of long lists.
+  // Called for every row of long lists, so it must be fast.
   root.$on("getUserSmallInfo", (_event, [uin]) => (uin === undefined ? undefined : known.read(uin)));
   root.$on("getAllUsersInfo", () => known.all());
-  root.$on("setAllUsersInfo", (_event, [users, store]) => take(users, store));
+  root.$on("setAllUsersInfo", (_event, [users, store]) => mergeUsers(users, store));
   root.$on("getMaxUserID", () => known.lastChange);
-  root.$on("setMaxUserID", (_event, [change]) => known.reach(change));
+  root.$on("setMaxUserID", (_event, [change]) => known.advanceTo(change));
   root.$on("getInfoByUserUINs", (_event, [uins, done, force]) => lookups.find(numbersOf(uins), done, force));
   root.$on("getUserAvatarCRC", (_event, [uins]) => numbersOf(uins).map((uin) => known.get(uin)?.Avatar));
   root.$on("removeUsers", (_event, [uins]) => {
     const removed = numbersOf(uins).map((UIN) => ({ UIN, ChangeID: deletedChange }));
     if (!removed.length) return;
-    take(removed, true);
+    mergeUsers(removed, true);
     root.dbConnect?.clear("ConfUINs").catch(logFailure);
   });
   root.$on("getConfUins", (_event, [uid, done]) => {

@@ -7,37 +7,40 @@ export type NamedUser = UserRecord & { DisplayName: string };
 
 export const deletedChange = -1;
 
-/** Everybody whom the client has met, by number. They can be tens of thousands, so records are kept as they come. */
+/** All known users by number. There can be tens of thousands, so records are stored as received, without copying. */
 export class KnownUsers {
   readonly #users = new Map<number, NamedUser>();
-  /** The server numbers the changes of its users: this is the last one known here. */
+  /** The number of the latest change that is known here. The server numbers all changes of its users. */
   lastChange = 0;
 
   get(uin: number): NamedUser | undefined {
     return this.#users.get(uin);
   }
 
-  /** A copy of what is known, with a name in any case. */
+  /** Returns a copy of the record, with a placeholder as the name of an unknown user. */
   read(uin: number): NamedUser {
-    const held = this.#users.get(uin);
-    return held ? { ...held } : { UIN: uin, DisplayName: uin === ovConst.VerlaUIN ? ovConst.VerlaName : unknownName };
+    const known = this.#users.get(uin);
+    return known ? { ...known } : { UIN: uin, DisplayName: uin === ovConst.VerlaUIN ? ovConst.VerlaName : unknownName };
   }
 
   all(): Record<string, UserRecord> {
     return Object.fromEntries(this.#users);
   }
 
-  /** Brings in the news about a user. Who has no name yet stays unknown, so that the server is asked when it is needed. */
-  merge(news: UserRecord): void {
-    const held = this.#users.get(news.UIN);
-    const DisplayName = nameOf(news) ?? held?.DisplayName;
+  /**
+   * Merges a record into the known one. A user without any name stays unknown, so that the server is asked when the
+   * name is needed.
+   */
+  merge(update: UserRecord): void {
+    const known = this.#users.get(update.UIN);
+    const DisplayName = nameOf(update) ?? known?.DisplayName;
     if (!DisplayName) return;
-    const user = Object.assign(held ?? news, held && news, { DisplayName });
-    if (!held) this.#users.set(news.UIN, user);
-    this.reach(news.ChangeID);
+    const user = Object.assign(known ?? update, known && update, { DisplayName });
+    if (!known) this.#users.set(update.UIN, user);
+    this.advanceTo(update.ChangeID);
   }
 
-  reach(change: number | undefined): void {
+  advanceTo(change: number | undefined): void {
     if (typeof change === "number" && change > this.lastChange) this.lastChange = change;
   }
 
@@ -53,7 +56,7 @@ function nameOf({ UIN, DisplayName, Nick, ChangeID }: UserRecord): string | unde
 
 const deletedName = (uin: number) => `${uin} deleted`;
 
-/** What the local database keeps of a user. */
+/** Returns the row for the local database. */
 export function rowOf(user: UserRecord): UserRow {
   const { UIN, Avatar = 0, Sex = -1, ChangeID = 0, TeamLead = false } = user;
   if (ChangeID === deletedChange) {

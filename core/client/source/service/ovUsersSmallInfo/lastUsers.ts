@@ -1,4 +1,7 @@
-/** The users that were known when the program ended: with them a login does without the local database, too. */
+/**
+ * Saves the known users when the program ends, so that the next login has their names even if the local database
+ * doesn't work.
+ */
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
@@ -6,12 +9,15 @@ import type { UserRecord } from "../serverMessages/people.ts";
 
 const name = ovConst.storageOpts.SMALLUSESRINFO;
 
-/** More are left to the local database alone: to write them here would hold up the end, and to read them the next start. */
-const mostUsers = 1000;
+/**
+ * With more users only the local database has them: writing them here would delay the exit, and reading them the next
+ * start.
+ */
+const maxUsers = 1000;
 
 export async function keepUsers(root: RootScope): Promise<void> {
   const known = root.$broadcast("getAllUsersInfo") ?? {};
-  const users = Object.keys(known).length > mostUsers ? "" : JSON.stringify(known);
+  const users = Object.keys(known).length > maxUsers ? "" : JSON.stringify(known);
   await root.Storage.COMMON.save("", "", name, users);
 }
 

@@ -5,22 +5,24 @@ import type { UserRecord } from "../serverMessages/people.ts";
 import type { KnownUsers, NamedUser } from "./knownUsers.ts";
 
 interface Lookups {
-  /** Answers at once when everybody is known; else the server is asked for the others, or for all with `force`. */
+  /**
+   * Calls `done` at once if all users are known. Otherwise the server is asked for the others, or for all with `force`.
+   */
   find(uins: number[], done: (users: NamedUser[]) => void, force?: boolean): void;
-  /** To be told of every list of users that has been merged. */
+  /** Must be called with every list of users after it was merged. */
   settle(users: UserRecord[]): void;
 }
 
-const patience = 7000;
+const timeoutMs = 7000;
 
 /**
- * The server's answers look just like the changes that it tells on its own, and one may come in the place of the other.
- * So a question is settled by whatever list names nobody but those whom it asked for.
+ * Responses look like the changes that the server sends by itself, and either may arrive first. So a lookup is settled
+ * by any list that contains only users it asked for.
  */
 export function userLookups(root: RootScope, known: KnownUsers): Lookups {
-  const waiting = new Set<{ asked: Set<number>; finish: () => void }>();
-  const answeredBy = (users: UserRecord[]) =>
-    [...waiting].find(({ asked }) => users.every(({ UIN }) => asked.has(UIN)));
+  const pending = new Set<{ asked: Set<number>; finish: () => void }>();
+  const findSettled = (users: UserRecord[]) =>
+    [...pending].find(({ asked }) => users.every(({ UIN }) => asked.has(UIN)));
 
   return {
     find(uins, done, force = false) {
@@ -31,19 +33,20 @@ export function userLookups(root: RootScope, known: KnownUsers): Lookups {
         asked,
         finish: () => {
           clearTimeout(timer);
-          waiting.delete(lookup);
+          pending.delete(lookup);
           answer();
         },
       };
       const timer = setTimeout(() => {
         console.warn(`_getUsersInfoByUins: server callback timeout for UINs ${[...asked]}`);
         lookup.finish();
-      }, patience);
-      waiting.add(lookup);
-      // Only changes are stored: by them the next login tells from where on it needs the news.
-      const take = (users: UserRecord[]) => root.$broadcast("setAllUsersInfo", [users, !answeredBy(users)]);
-      root.SendCMDToServer([CMD.cs_get_users_changeid_data, ovConst.SessionID, [...asked].join(), take]);
+      }, timeoutMs);
+      pending.add(lookup);
+      // Only changes are stored, not responses to lookups: the latest stored change number tells the next login from
+      // where to continue.
+      const merge = (users: UserRecord[]) => root.$broadcast("setAllUsersInfo", [users, !findSettled(users)]);
+      root.SendCMDToServer([CMD.cs_get_users_changeid_data, ovConst.SessionID, [...asked].join(), merge]);
     },
-    settle: (users) => answeredBy(users)?.finish(),
+    settle: (users) => findSettled(users)?.finish(),
   };
 }

@@ -1,18 +1,18 @@
 import type { LocalDb } from "../localDb.ts";
 import type { UserRow } from "../localTables.ts";
 
-/** A login does not wait longer for its cache. */
-const patience = 5000;
+/** A login doesn't wait longer for the local database. */
+const timeoutMs = 5000;
 
 /**
- * Opens the database of a server and reads its users. One that can't be read, or comes from a later client, is made
- * anew: the server still has everything.
+ * Opens the database of a server and reads its users. A database that is unreadable, or was written by a later version,
+ * is created again: the server still has all data.
  */
 export async function openDirectory(db: LocalDb, name: string): Promise<UserRow[]> {
-  const late = () => db.abandon(new Error(`The local database "${name}" gave no answer within ${patience} ms.`));
-  const timer = setTimeout(late, patience);
+  const onTimeout = () => db.abandon(new Error(`The local database "${name}" gave no answer within ${timeoutMs} ms.`));
+  const timer = setTimeout(onTimeout, timeoutMs);
   const read = async () => {
-    // Both at once: the page draws the chat window meanwhile, and would be late to ask for the users.
+    // Requested together: the page is busy drawing the chat window, and would delay a second request.
     const [isNew, users] = await Promise.all([db.open(name), db.all("Users")]);
     console.log(isNew ? "db created" : "db opened");
     return users;

@@ -4,12 +4,12 @@ import { ModuleLoader } from "./moduleLoader.ts";
 
 type Listener = (payload: unknown) => void;
 
-/** A plugin at work in the window. */
+/** A plugin that is active in the window. */
 export class ActivePlugin {
   readonly id: string;
   readonly manifest: PluginManifest;
   readonly modules: ModuleLoader;
-  /** Aborted when the plugin leaves: what it has added to the window goes with it. */
+  /** Aborted when the plugin is deactivated. Everything that it has added to the window is removed then. */
   readonly leaving = new AbortController();
   readonly #listeners = new Map<string, Listener[]>();
 
@@ -19,7 +19,7 @@ export class ActivePlugin {
     this.modules = new ModuleLoader(id, (path) => askPluginHost("module.read", { path }, id));
   }
 
-  /** Listens for a type of message; answers the way to stop. Closing a screen doesn't end it. */
+  /** Listens for a type of message, and returns a function that stops it. Closing a screen doesn't stop it. */
   on(type: string, listener: Listener): () => void {
     this.#listeners.set(type, [...(this.#listeners.get(type) ?? []), listener]);
     return () => {
@@ -31,7 +31,7 @@ export class ActivePlugin {
     };
   }
 
-  /** Tells the plugin's screens. */
+  /** Calls the listeners of the plugin's screens. */
   tell(type: string, payload: unknown): void {
     for (const listener of this.#listeners.get(type) ?? []) {
       try {

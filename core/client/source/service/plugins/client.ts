@@ -16,10 +16,10 @@ import { PluginPanels } from "./panels.ts";
 import { windowCalls } from "./windowCalls.ts";
 
 const { ack, contextChanged, health, messageStream } = ovPluginMsg.std;
-// The plugins' screens can call messages by their names, too.
+// Lets the scripts of plugins' screens use the message constants.
 Object.assign(globalThis, { ovPluginMsg });
 
-/** The window's end of the plugin system. */
+/** The page's side of the plugin system. */
 export class PluginClient {
   readonly root: RootScope;
   readonly renderer: OvMessageRender;
@@ -28,7 +28,7 @@ export class PluginClient {
   readonly contributions = new PluginContributions(this);
   readonly panels = new PluginPanels(this);
   readonly stream: MessageStream;
-  readonly attention = new NotificationLimiter();
+  readonly limiter = new NotificationLimiter();
   #lastContext: DialogContext | undefined;
   #isStarted = false;
 
@@ -38,28 +38,28 @@ export class PluginClient {
     this.stream = new MessageStream(renderer);
   }
 
-  /** The events that the client lives by. */
-  readonly hears: EventHandlers<(typeof pluginEvents)[number]> = {
+  /** The handlers of the events in `pluginEvents`. */
+  readonly handlers: EventHandlers<(typeof pluginEvents)[number]> = {
     showChatWrapper: () => this.#start(),
     "pluginClient.contextDirty": () => this.#checkContext(),
-    "pluginClient.envelope": (envelope) => this.#take(envelope),
-    "pluginClient.messageRendered": (message) => this.stream.take(message),
+    "pluginClient.envelope": (envelope) => this.#receive(envelope),
+    "pluginClient.messageRendered": (message) => this.stream.add(message),
     "pluginClient.openSettings": (id, failed) => {
       this.panels.open(id, "settings", true).catch(({ message }: Error) => failed(message));
     },
   };
 
-  /** Which dialog is on the screen. */
+  /** Returns which dialog is open, and whether the user can write in it. */
   context = (): DialogContext => ({
     dialogId: this.root.GetChatTypeID() || null,
     composerAvailable: this.root.$broadcast("pluginComposerState") ?? false,
   });
 
-  /** Once for each load of the page: after a lost connection the plugins are still there. */
+  /** Activates the plugins once per page load. After a reconnect they are still active. */
   #start(): void {
     if (this.#isStarted) return;
     this.#isStarted = true;
-    // The user waits for his dialogs first.
+    // Deferred, so that the user's dialogs are loaded first.
     requestIdleCallback(
       () => {
         askPluginHost("manager.activateEnabled", { lang: ovConst.Lang }).catch(({ message }: Error) => {
@@ -70,16 +70,16 @@ export class PluginClient {
     );
   }
 
-  #take(envelope: PluginEnvelope): void {
+  #receive(envelope: PluginEnvelope): void {
     const { type, pluginId = "", dst, payload } = envelope;
     const about = (payload ?? {}) as { id?: string; enabled?: boolean };
     if (type === ack && settleRequest(envelope)) return;
     if (type === "activate") this.#activate(payload as PluginActivation);
     else if (type === "deactivate") this.#deactivate(String(about.id));
     else if (type === health) this.root.$broadcast("pluginClient.health", [pluginId]);
-    else if (type === messageStream) this.stream.switch(String(about.id), about.enabled === true);
+    else if (type === messageStream) this.stream.setSubscribed(String(about.id), about.enabled === true);
     else if (dst === "host") void this.#answer(envelope);
-    else if (type.startsWith("svc.download.")) this.downloads.take(envelope);
+    else if (type.startsWith("svc.download.")) this.downloads.handle(envelope);
     else this.active.get(pluginId)?.tell(type, payload);
   }
 
@@ -89,10 +89,10 @@ export class PluginClient {
     debug(`[plugin:${id}] activated (renderer)`);
     const plugin = new ActivePlugin(about);
     this.active.set(id, plugin);
-    this.stream.switch(id, reads);
+    this.stream.setSubscribed(id, reads);
     this.contributions.add(plugin);
     const payload = this.context();
-    // It can ask for what was drawn before it came.
+    // The plugin may want to replay the messages that were drawn before it was active.
     if (reads && payload.dialogId && this.renderer.framesList.get(payload.dialogId, true)) {
       tellPluginHost({ pluginId: id, src: "ui", dst: "bg", type: contextChanged, payload });
     }
@@ -103,18 +103,18 @@ export class PluginClient {
     if (!plugin) return;
     debug(`[plugin:${id}] deactivated (renderer)`);
     this.active.delete(id);
-    this.stream.switch(id, false);
+    this.stream.setSubscribed(id, false);
     clearNotes(this.renderer, id);
     plugin.leaving.abort();
     void this.panels.closeAll(plugin);
   }
 
-  /** Does what a plugin's process asks of the window. */
+  /** Handles a request from a plugin's background process. */
   async #answer({ pluginId = "", type, payload, reqId }: PluginEnvelope): Promise<void> {
     const answer: PluginEnvelope = { pluginId, src: "ui", dst: "bg", type: ack, ...(reqId !== undefined && { reqId }) };
     try {
       if (!isWindowCall(type)) throw new Error(`unsupported renderer Host API: ${type}`);
-      this.attention.demand(pluginId, type);
+      this.limiter.checkLimit(pluginId, type);
       const result = await windowCalls[type](this, pluginId, (payload ?? {}) as object, false);
       tellPluginHost({ ...answer, payload: result });
     } catch (failure) {

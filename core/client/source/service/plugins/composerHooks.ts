@@ -1,12 +1,12 @@
-/** What the conversation view does for plugins. */
+/** Events by which plugins use the message input. The conversation view handles them. */
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     /**
-     * Adds a text to the message that is being written, in the open dialog, which `dialogId` can name. Whoever writes
-     * elsewhere keeps the focus, unless `byUser`. Answers why it could not.
+     * Inserts a text into the message input of the open dialog; `dialogId` can state which one that must be. With
+     * `byUser` the input takes the focus, even from another field. Returns the reason if it fails.
      */
     pluginComposerInsert(text: string, options: { dialogId?: unknown; byUser?: boolean }): string | undefined;
-    /** Whether a message can be written just now. */
+    /** Whether the user can write a message at the moment. */
     pluginComposerState(): boolean;
   }
 }

@@ -19,8 +19,8 @@ import { tellPluginHost } from "./hostChannel.ts";
 import { slotOf } from "./panels.ts";
 
 const defaultIcon = "puzzle-piece";
-/** A plugin that never says that it has done its work gets its button back after this time. */
-const longestWork = 15_000;
+/** Timeout after which a button is enabled again, even if the plugin hasn't reported that its work is done. */
+const workTimeoutMs = 15_000;
 
 const { TEXT, REPLY, FORMATTED_TEXT, SOURCE_CODE, AUDIO, VIDEO, IMAGE_NEW, FILE_NEW, BUNDLE_FILES } = CMD.msgType;
 const targets: Record<string, readonly number[] | undefined> = {
@@ -32,8 +32,8 @@ const targets: Record<string, readonly number[] | undefined> = {
   "message:file": [FILE_NEW, BUNDLE_FILES],
 };
 
-/** Where the entries of each anchor stand, and what their buttons are called. */
-const places = {
+/** The contribution point and group of each anchor, and the part of the id that its buttons share. */
+const anchors = {
   composerLeft: { point: inputButtons, group: "left", kind: "composer" },
   composerRight: { point: inputButtons, group: "right", kind: "composer" },
   toolbarButtons: { point: toolbarActions, group: "plugins", kind: "toolbar" },
@@ -43,7 +43,7 @@ const places = {
   contextMenu: { point: messageActions, group: "plugins", kind: "message" },
 } as const satisfies Record<PluginAnchor, { point: object; group: string; kind: string }>;
 
-/** Buttons alone: what they are called stands in their tooltip. */
+/** Anchors whose buttons show only an icon. The label becomes the tooltip. */
 const withoutLabel: readonly PluginAnchor[] = ["composerLeft", "composerRight", "toolbarButtons"];
 
 interface Control {
@@ -53,10 +53,10 @@ interface Control {
   isDisabled: boolean;
   isHidden: boolean;
   label?: string;
-  work?: ReturnType<typeof setTimeout>;
+  workTimer?: ReturnType<typeof setTimeout>;
 }
 
-/** The plugins' own buttons and menu entries. */
+/** The buttons and menu entries of plugins. */
 export class PluginContributions {
   readonly #client: PluginClient;
   readonly #controls = new Map<string, Control>();
@@ -65,7 +65,7 @@ export class PluginContributions {
     this.#client = client;
   }
 
-  /** Puts a plugin's entries into the window; they go with it. */
+  /** Adds the plugin's entries to the window. They are removed when it is deactivated. */
   add(plugin: ActivePlugin): void {
     for (const anchor of pluginAnchors) {
       for (const item of plugin.manifest.contributions?.[anchor] ?? []) this.#add(plugin, anchor, item);
@@ -75,7 +75,7 @@ export class PluginContributions {
   setState(pluginId: string, id: string, { loading, spinner, enabled, visible, label }: ContributionState): void {
     const control = this.#controls.get(keyOf(pluginId, id));
     if (!control) throw new Error(`unknown contribution: ${id}`);
-    if (loading === false || spinner === false) clearTimeout(control.work);
+    if (loading === false || spinner === false) clearTimeout(control.workTimer);
     if (loading === true || enabled === false) control.isDisabled = true;
     if (loading === false || enabled === true) control.isDisabled = false;
     if (typeof visible === "boolean") control.isHidden = !visible;
@@ -87,7 +87,7 @@ export class PluginContributions {
   }
 
   #add(plugin: ActivePlugin, anchor: PluginAnchor, item: PluginContribution): void {
-    const { point, group, kind } = places[anchor];
+    const { point, group, kind } = anchors[anchor];
     const { signal } = plugin.leaving;
     const key = keyOf(plugin.id, item.id);
     const common = { item, anchor, point: point as unknown as Control["point"] };
@@ -95,7 +95,7 @@ export class PluginContributions {
     this.#controls.set(key, control);
     if (item.label) warnOfLabel(plugin.id, anchor);
     signal.addEventListener("abort", () => {
-      clearTimeout(control.work);
+      clearTimeout(control.workTimer);
       this.#controls.delete(key);
     });
     const isButton = withoutLabel.includes(anchor);
@@ -115,7 +115,7 @@ export class PluginContributions {
           this.#click(plugin, control);
         }
       },
-      // The entry of a message's menu stands for many messages.
+      // The entry of the message menu belongs to many messages, so it stays enabled.
       isDisabled: () => control.isDisabled && anchor !== "contextMenu",
     };
     (point as unknown as ContributionPoint<unknown, Action<unknown>>).add(action, { signal });
@@ -123,15 +123,16 @@ export class PluginContributions {
 
   #click(plugin: ActivePlugin, control: Control, about: object = {}): void {
     const { id, action } = control.item;
-    this.#client.attention.regain(plugin.id);
+    this.#client.limiter.reset(plugin.id);
     this.setState(plugin.id, id, { loading: true });
-    clearTimeout(control.work);
-    control.work = setTimeout(() => this.setState(plugin.id, id, { loading: false }), longestWork);
+    clearTimeout(control.workTimer);
+    control.workTimer = setTimeout(() => this.setState(plugin.id, id, { loading: false }), workTimeoutMs);
     const payload = { action, context: { ...this.#client.context(), ...about } };
     const { contribution: type } = ovPluginMsg.std;
     tellPluginHost({ pluginId: plugin.id, src: "host", dst: "bg", type, payload });
     plugin.tell(type, payload);
-    // Without a background part nobody hears of it before a screen is open: the action is then the screen to open.
+    // A plugin without a background process can't react until one of its screens is open. For it, the action names the
+    // screen to open.
     if (plugin.manifest.kind === "ui") void this.#openScreen(plugin, id, action);
   }
 
@@ -159,7 +160,7 @@ function fitsMessage(
   return types?.includes(message.type) ?? false;
 }
 
-/** Its author wonders where it is. */
+/** Tells the plugin's author why the label isn't visible. */
 function warnOfLabel(pluginId: string, anchor: PluginAnchor): void {
   if (withoutLabel.includes(anchor)) console.warn(`[plugin:${pluginId}] ${anchor} has hints alone: its label is one`);
 }

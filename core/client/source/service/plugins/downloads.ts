@@ -3,7 +3,7 @@ import { askPluginHost, newNumber } from "./hostChannel.ts";
 
 interface Task {
   pluginId: string;
-  onProgress: ((news: unknown) => void) | undefined;
+  onProgress: ((progress: unknown) => void) | undefined;
   resolve(file: { path: string }): void;
   reject(failure: Error): void;
 }
@@ -18,7 +18,7 @@ type DownloadCall = "download.url" | "download.serverFile";
 
 const { downloadProgress, downloadDone, downloadError } = ovPluginMsg.svc;
 
-/** The files that plugins' screens are fetching. */
+/** The downloads that plugins' screens have started. */
 export class PluginDownloads {
   readonly #tasks = new Map<string, Task>();
 
@@ -26,13 +26,13 @@ export class PluginDownloads {
     const id = `download-${newNumber()}`;
     const result = new Promise<{ path: string }>((resolve, reject) => {
       this.#tasks.set(id, { pluginId, onProgress, resolve, reject });
-      // The answer only says that it has begun.
+      // The response only says that the download has started.
       askPluginHost(call, { ...about, id } as never, pluginId).catch((failure) => {
         this.#tasks.delete(id);
         reject(failure);
       });
     });
-    // Whoever is interested in the progress alone need not take the result.
+    // Avoids an unhandled rejection if the plugin only uses the progress.
     result.catch(() => {});
     return {
       id,
@@ -45,15 +45,15 @@ export class PluginDownloads {
     };
   }
 
-  /** Takes the host's news of a download. */
-  take({ pluginId, type, payload }: PluginEnvelope): void {
-    const news = (payload ?? {}) as { id?: string; path?: string; error?: string };
-    const task = this.#tasks.get(String(news.id));
+  /** Handles a progress, done or error message of the host. */
+  handle({ pluginId, type, payload }: PluginEnvelope): void {
+    const progress = (payload ?? {}) as { id?: string; path?: string; error?: string };
+    const task = this.#tasks.get(String(progress.id));
     if (!task || task.pluginId !== pluginId) return;
     if (type === downloadProgress) task.onProgress?.(payload);
     if (type !== downloadDone && type !== downloadError) return;
-    this.#tasks.delete(String(news.id));
-    if (type === downloadDone) task.resolve({ path: String(news.path) });
-    else task.reject(new Error(news.error || "download failed"));
+    this.#tasks.delete(String(progress.id));
+    if (type === downloadDone) task.resolve({ path: String(progress.path) });
+    else task.reject(new Error(progress.error || "download failed"));
   }
 }

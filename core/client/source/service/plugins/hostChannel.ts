@@ -1,13 +1,13 @@
-/** The page's line to the plugin host. */
+/** The page's connection to the plugin host. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { answerTime, type PluginCalls, type PluginEnvelope } from "../../../modules/cmd/pluginMsg.ts";
 import { PluginRequests } from "../../../modules/cmd/pluginRequests.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 
-const patience: Partial<Record<keyof PluginCalls, number>> = {
-  // The user chooses a file meanwhile.
+const timeouts: Partial<Record<keyof PluginCalls, number>> = {
+  // The user chooses a file first.
   "manager.pickAndInstall": 600_000,
-  // The host itself waits for the plugin so long, and has the rest of the report all the same.
+  // The host itself waits up to `answerTime` for the plugin, and then returns the report without its part.
   "manager.collect": 2 * answerTime,
 };
 const requests = new PluginRequests();
@@ -17,7 +17,7 @@ export function tellPluginHost(envelope: PluginEnvelope): void {
   tellHost(CMD.ce_plugin_msg, envelope);
 }
 
-/** Asks the host, in the name of a plugin or of the window itself. Fails with the text of what went wrong. */
+/** Sends a request to the host, for a plugin or for the window itself. Rejects with the reason if it fails. */
 export function askPluginHost<T extends keyof PluginCalls>(
   type: T,
   payload: PluginCalls[T]["payload"],
@@ -25,17 +25,17 @@ export function askPluginHost<T extends keyof PluginCalls>(
 ): Promise<PluginCalls[T]["answer"]> {
   const reqId = `plugin-${newNumber()}`;
   const send = (): void => tellPluginHost({ pluginId, src: "ui", dst: "host", type, payload, reqId });
-  const answer = requests.ask(reqId, send, `Plugin request timeout: ${type}`, patience[type] ?? answerTime);
+  const answer = requests.ask(reqId, send, `Plugin request timeout: ${type}`, timeouts[type] ?? answerTime);
   return answer as Promise<PluginCalls[T]["answer"]>;
 }
 
-/** Hands an answer to the request that waits for it. False when none does. */
+/** Resolves the pending request that the message answers. Returns false if there is none. */
 export const settleRequest = (envelope: PluginEnvelope): boolean => requests.settle(envelope);
 
-/** Never the same twice, also after the page was loaded anew. */
+/** Returns a unique number, even across page loads. */
 export const newNumber = (): string => `${Date.now()}-${++count}`;
 
-/** Told only to whoever has set `OV_PLUGIN_DEBUG` in the developer tools. */
+/** Logs a line if `OV_PLUGIN_DEBUG` is set in the developer tools. */
 export function debug(line: string): void {
   if ((globalThis as { OV_PLUGIN_DEBUG?: unknown }).OV_PLUGIN_DEBUG) console.log(line);
 }

@@ -1,6 +1,6 @@
 /**
- * Plugins in the window. This small part is there from the start; the rest comes after the login, and costs nobody time
- * who is waiting for the window.
+ * The entry point for plugins in the window. It only registers the events; the rest is loaded after the login, so that
+ * it doesn't delay the start.
  */
 import type { PluginEnvelope } from "../../../modules/cmd/pluginMsg.ts";
 import { lazyUnit } from "../../../modules/ovtools/other/lazy.ts";
@@ -10,9 +10,9 @@ import type { OvMessageRender } from "../ovMessageRender/index.ts";
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     "pluginClient.envelope"(envelope: PluginEnvelope): void;
-    /** A plugin does better or worse than before. */
+    /** The health state of a plugin has changed. */
     "pluginClient.health"(id: string): void;
-    /** Opens the plugin's settings, or tells why not. */
+    /** Opens the settings screen of a plugin. `failed` gets the reason if that isn't possible. */
     "pluginClient.openSettings"(id: string, failed: (reason: string) => void): void;
   }
 }
@@ -28,6 +28,6 @@ export const pluginEvents = [
 export function ovPluginClient(root: RootScope, renderer: OvMessageRender): void {
   lazyUnit(root, pluginEvents, async () => {
     const { PluginClient } = await import("./client.ts");
-    return new PluginClient(root, renderer).hears;
+    return new PluginClient(root, renderer).handlers;
   });
 }

@@ -1,4 +1,4 @@
-/** What plugins read of the messages on the screen, and the notes that they put under them. */
+/** Lets plugins read the messages in the page, and put notes under them. */
 import type { MessageNote, PluginMessage } from "../../../modules/cmd/pluginRecords.ts";
 import { drawRaw } from "../../../modules/ovtools/ovRenderer/longTexts.ts";
 import { can } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
@@ -8,7 +8,7 @@ import type { OvMessageRender } from "../ovMessageRender/index.ts";
 
 const noteClass = "ov-plugin-msg-note";
 
-/** A message that was loaded and that plugins may know of. */
+/** Returns a message that is in the page. Throws if it isn't, or if plugins may not read its type. */
 function findMessage({ framesList }: OvMessageRender, dialogId: string, index: number): DrawnMessage {
   const message = drawnMessage(framesList.get(dialogId, true), index);
   if (!message) throw new Error("message not in DOM");
@@ -35,7 +35,7 @@ export function forPlugins(message: DrawnMessage): PluginMessage {
 export const noteOf = ({ element }: DrawnMessage, pluginId: string): Element | null =>
   element.querySelector(`.${noteClass}[data-plugin="${CSS.escape(pluginId)}"]`);
 
-/** Puts a note under a message, in place of the plugin's earlier one; without a note it takes that away. */
+/** Puts a note under a message. It replaces the plugin's earlier one; without a note that is only removed. */
 export function annotate(
   renderer: OvMessageRender,
   pluginId: string,
@@ -64,14 +64,14 @@ function drawNote(pluginId: string, { label, text, hideOriginal }: MessageNote):
   ] as const) {
     const element = document.createElement("span");
     element.className = `${noteClass}-${part}`;
-    // Translations and the like are as long as what colleagues write.
+    // Limited like a message: translations, for example, are as long as the original.
     element.innerHTML = drawRaw(String(content ?? "")).text;
     note.append(element);
   }
   return note;
 }
 
-/** Takes the plugin's notes away, in one dialog or in all. */
+/** Removes the plugin's notes, in one dialog or in all. */
 export function clearNotes({ framesList }: OvMessageRender, pluginId: string, dialogId?: string): { count: number } {
   const frames = dialogId === undefined ? framesList.all() : [framesList.get(dialogId, true)];
   const selector = `.${noteClass}[data-plugin="${CSS.escape(pluginId)}"]`;
@@ -80,7 +80,7 @@ export function clearNotes({ framesList }: OvMessageRender, pluginId: string, di
   return { count: notes.length };
 }
 
-/** The notes were made for a text that is there no more. */
+/** Removes all notes of a message whose text was edited: they refer to the old one. */
 export function dropNotes(message: Element): void {
   for (const note of message.querySelectorAll(`.${noteClass}`)) note.remove();
 }

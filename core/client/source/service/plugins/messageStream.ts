@@ -8,12 +8,12 @@ import { tellPluginHost } from "./hostChannel.ts";
 import { dropNotes, forPlugins, noteOf } from "./messageNotes.ts";
 
 const batchSize = 50;
-const batchTime = 50;
+const batchDelayMs = 50;
 
-/** Tells the plugins that may read along which messages were drawn, many at a time. */
+/** Sends drawn messages in batches to the plugins that have subscribed to them. */
 export class MessageStream {
   readonly #renderer: OvMessageRender;
-  /** What waits to be sent to each plugin, by dialog. */
+  /** The pending batches: plugin id, then dialog id. */
   readonly #subscribers = new Map<string, Map<string, PluginMessageItem[]>>();
   #timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -21,12 +21,12 @@ export class MessageStream {
     this.#renderer = renderer;
   }
 
-  switch(pluginId: string, isOn: boolean): void {
+  setSubscribed(pluginId: string, isOn: boolean): void {
     if (!isOn) this.#subscribers.delete(pluginId);
     else if (!this.#subscribers.has(pluginId)) this.#subscribers.set(pluginId, new Map());
   }
 
-  take({ state, frame, history, node, ...about }: RenderedMessage): void {
+  add({ state, frame, history, node, ...about }: RenderedMessage): void {
     if (state === "edited" && node) dropNotes(node);
     if (!this.#subscribers.size) return;
     const message = node && messageAround(node);
@@ -34,7 +34,7 @@ export class MessageStream {
     for (const id of this.#subscribers.keys()) this.#add(id, frame, { ...about, state, history, text });
   }
 
-  /** Sends what is on the screen once more, the newest first, except for what has the plugin's note already. */
+  /** Sends the messages in the page again, newest first, except those that have a note of the plugin. */
   replay(pluginId: string, dialogId: string): { count: number } {
     if (!this.#subscribers.has(pluginId)) throw new Error("not subscribed");
     const nodes = [...(this.#renderer.framesList.get(dialogId, true)?.container.children ?? [])].reverse();
@@ -55,8 +55,8 @@ export class MessageStream {
     if (items.length >= batchSize) this.#send(pluginId, dialogId);
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined;
-      for (const [id, waiting] of this.#subscribers) for (const dialog of [...waiting.keys()]) this.#send(id, dialog);
-    }, batchTime);
+      for (const [id, pending] of this.#subscribers) for (const dialog of [...pending.keys()]) this.#send(id, dialog);
+    }, batchDelayMs);
   }
 
   #send(pluginId: string, dialogId: string): void {

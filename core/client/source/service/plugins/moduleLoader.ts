@@ -1,25 +1,27 @@
-/** A script of a plugin, as Node.js has them too: it fills `exports`, and can `require` others of its plugin. */
+/**
+ * A plugin's script, wrapped like a CommonJS module: it fills `exports`, and can `require` other files of its plugin.
+ */
 type Evaluate = (module: { exports: object }, exports: object, require: (name: string) => unknown) => void;
 
 /**
- * Loads the scripts of one plugin's screens. They stay loaded as long as the plugin is active; an update comes with a new
- * loader, and so with the new code.
+ * Loads the scripts of a plugin's screens. They are cached while the plugin is active; an update creates a new loader,
+ * and so loads the new code.
  */
 export class ModuleLoader {
   readonly #read: (path: string) => Promise<string>;
   readonly #name: string;
-  /** Texts by path. A script that is missing matters only when it is really required. */
+  /** Source texts by path. A missing file is only an error when it is actually required. */
   readonly #texts = new Map<string, string | Error>();
   readonly #modules = new Map<string, { exports: object }>();
   #last: Promise<unknown> = Promise.resolve();
 
-  /** `read` gives the text of a file by its path in the plugin's folder. */
+  /** `read` returns the text of a file by its path in the plugin's folder. */
   constructor(name: string, read: (path: string) => Promise<string>) {
     this.#name = name;
     this.#read = read;
   }
 
-  /** What the script exports. */
+  /** Runs the script once, and returns its exports. */
   load(path: string): Promise<object> {
     const file = inPlugin(path);
     const loaded = this.#last.then(async () => {
@@ -30,7 +32,10 @@ export class ModuleLoader {
     return loaded;
   }
 
-  /** Scripts are run at once, without waiting, so all that they can ask for has to be there before. */
+  /**
+   * Loads a file and everything that it requires: `require` is synchronous, so all texts must be there before the
+   * script runs.
+   */
   async #fetch(file: string): Promise<void> {
     if (this.#texts.has(file)) return;
     this.#texts.set(file, "");
@@ -48,10 +53,10 @@ export class ModuleLoader {
     if (text instanceof Error) throw text;
     if (file.endsWith(".json")) return JSON.parse(text);
     const module = { exports: {} };
-    // It is there before it has run: two scripts may require each other.
+    // Registered before it runs, so that two scripts can require each other.
     this.#modules.set(file, module);
     try {
-      // The last line names the script in the developer tools.
+      // The last line gives the script a name in the developer tools.
       const source = `${text}\n//# sourceURL=${this.#name}/${file}`;
       const evaluate = new Function("module", "exports", "require", source) as Evaluate;
       evaluate(module, module.exports, (name) => this.#require(name, file));
@@ -68,10 +73,13 @@ export class ModuleLoader {
   }
 }
 
-/** What a plugin's script has thrown, which may be a plain text. */
+/** Plugins may throw values that aren't errors, such as a string. */
 export const errorOf = (thrown: unknown): Error => (thrown instanceof Error ? thrown : new Error(String(thrown)));
 
-/** The path in the plugin's folder, seen from another file there; a script can be named without its ending. */
+/**
+ * Resolves a path within the plugin's folder, relative to the file `from`. Adds ".js" if there is no extension. Throws
+ * if the path leaves the folder.
+ */
 function inPlugin(path: string, from = ""): string {
   const parts = from.split("/").slice(0, -1);
   for (const part of path.replaceAll("\\", "/").split("/")) {

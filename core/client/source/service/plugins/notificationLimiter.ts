@@ -1,7 +1,7 @@
 import type { WindowServedCalls } from "../../../modules/cmd/pluginMsg.ts";
 
-/** What the user can't help noticing. */
-const disturbing: readonly string[] = [
+/** Calls that interrupt the user. */
+const interruptingCalls: readonly string[] = [
   "composer.insert",
   "notify",
   "alert",
@@ -9,23 +9,23 @@ const disturbing: readonly string[] = [
   "panel.open",
 ] satisfies (keyof WindowServedCalls)[];
 
-const mostAtOnce = 10;
-const pause = 10_000;
+const maxCalls = 10;
+const intervalMs = 10_000;
 
-/** Lets a plugin's process disturb the user only so often: nobody can work in a window that is full of messages. */
+/** Limits how often the background process of a plugin can interrupt the user, so that the window stays usable. */
 export class NotificationLimiter {
   readonly #calls = new Map<string, number>();
 
-  demand(pluginId: string, type: string): void {
-    if (!disturbing.includes(type)) return;
+  checkLimit(pluginId: string, type: string): void {
+    if (!interruptingCalls.includes(type)) return;
     const calls = this.#calls.get(pluginId) ?? 0;
-    if (calls >= mostAtOnce) throw new Error("the user is disturbed too often");
+    if (calls >= maxCalls) throw new Error("the user is disturbed too often");
     this.#calls.set(pluginId, calls + 1);
-    if (calls === 0) setTimeout(() => this.#calls.delete(pluginId), pause);
+    if (calls === 0) setTimeout(() => this.#calls.delete(pluginId), intervalMs);
   }
 
-  /** The user himself has turned to the plugin: what follows is its answer. */
-  regain(pluginId: string): void {
+  /** Resets the limit when the user has used the plugin: what follows is the response to that. */
+  reset(pluginId: string): void {
     this.#calls.delete(pluginId);
   }
 }

@@ -8,7 +8,7 @@ import { askPluginHost, debug } from "./hostChannel.ts";
 import { errorOf } from "./moduleLoader.ts";
 import { createContext } from "./uiContext.ts";
 
-/** What the script of a screen exports. */
+/** The exports of a screen's script. */
 interface ScreenScript {
   mount?(node: HTMLElement, context: ReturnType<typeof createContext>): unknown;
   unmount?(): unknown;
@@ -22,10 +22,10 @@ export interface OpenPanel {
 }
 
 const defaultSize = { width: 520, height: 440 };
-const leastSize = { width: 320, height: 120 };
-const largestPart = 0.9;
+const minSize = { width: 320, height: 120 };
+const maxPageShare = 0.9;
 
-/** The plugins' screens, each in a window of its own beside the page. */
+/** The screens of plugins, each in a floating window. */
 export class PluginPanels {
   readonly #client: PluginClient;
   readonly #open = new Map<string, OpenPanel>();
@@ -34,7 +34,7 @@ export class PluginPanels {
     this.#client = client;
   }
 
-  /** Opens a screen that the plugin's manifest names, unless it is open. */
+  /** Opens a screen that the plugin's manifest declares. Does nothing if it is already open. */
   async open(pluginId: string, name: string, byUser: boolean): Promise<void> {
     const plugin = this.#client.active.get(pluginId);
     if (!plugin) throw new Error(`plugin is not active: ${pluginId}`);
@@ -43,7 +43,7 @@ export class PluginPanels {
     const id = panelId(pluginId, name);
     if (this.#open.has(id)) return;
     const script = (await plugin.modules.load(slot.file)) as ScreenScript;
-    // It may have been opened, or the plugin switched off, while the script was on its way.
+    // Meanwhile the screen may have been opened, or the plugin deactivated.
     if (this.#open.has(id) || plugin.leaving.signal.aborted) return;
     if (typeof script.mount !== "function") {
       console.error(`[plugin:${pluginId}] UI entry must export mount(): ${slot.file}`);
@@ -52,8 +52,8 @@ export class PluginPanels {
     const window = new FloatingWindow({
       id,
       title: titleOf(plugin, name),
-      width: sizeWithin(slot.width ?? defaultSize.width, leastSize.width, innerWidth),
-      height: sizeWithin(slot.height ?? defaultSize.height, leastSize.height, innerHeight),
+      width: sizeWithin(slot.width ?? defaultSize.width, minSize.width, innerWidth),
+      height: sizeWithin(slot.height ?? defaultSize.height, minSize.height, innerHeight),
       leave: () => void this.close(pluginId, name).catch(() => {}),
     });
     const node = document.createElement("div");
@@ -71,7 +71,7 @@ export class PluginPanels {
     }
   }
 
-  /** Closes a screen, if it is open. The window goes at once, however long the plugin clears up, and even when it fails. */
+  /** Closes a screen if it is open. The window disappears at once, even if the plugin's cleanup takes long or fails. */
   async close(pluginId: string, name: string): Promise<void> {
     const id = panelId(pluginId, name);
     const panel = this.#open.get(id);
@@ -101,7 +101,7 @@ export class PluginPanels {
 
 const panelId = (pluginId: string, name: string): string => `pluginSlot-${pluginId}-${name}`;
 
-/** The screen of this name, as the manifest describes it. */
+/** Returns the manifest's description of a screen. */
 export function slotOf({ entry }: PluginManifest, name: string): PluginSlotRecord | undefined {
   const slot = name === "settings" ? entry.settings : Object.hasOwn(entry.panels ?? {}, name) && entry.panels?.[name];
   return typeof slot === "string" ? { file: slot } : slot || undefined;
@@ -112,8 +112,8 @@ function titleOf({ manifest }: ActivePlugin, name: string): string {
   return name === "settings" ? `${title}: ${ovService.Lang(15)}` : title;
 }
 
-/** Small pages have small windows, whatever the plugin asks for. */
-function sizeWithin(wanted: number, least: number, page: number): number {
-  const most = Math.round(page * largestPart);
-  return Math.max(Math.min(least, most), Math.min(most, wanted));
+/** Limits a window to 90 % of the page, whatever size the plugin asks for. */
+function sizeWithin(wanted: number, min: number, page: number): number {
+  const max = Math.round(page * maxPageShare);
+  return Math.max(Math.min(min, max), Math.min(max, wanted));
 }

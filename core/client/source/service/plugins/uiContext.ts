@@ -18,13 +18,13 @@ interface Footer {
   status?: string;
 }
 
-/** What a plugin's screen is given to work with. */
+/** Creates the API object that a plugin's screen receives. */
 export function createContext(client: PluginClient, panel: OpenPanel) {
   const { plugin, name, window } = panel;
   const { id } = plugin;
   const ask = <T extends keyof PluginCalls>(type: T, payload: PluginCalls[T]["payload"]) =>
     askPluginHost(type, payload, id);
-  /** What the window does itself. */
+  /** Calls that the window handles itself, without the host. */
   const call = <T extends keyof WindowServedCalls>(type: T, payload: WindowServedCalls[T]["payload"]) =>
     windowCalls[type](client, id, payload, true);
 
@@ -51,7 +51,7 @@ export function createContext(client: PluginClient, panel: OpenPanel) {
     config: null,
     host: {
       composer: {
-        /** Adds a text to the message that the user is writing. */
+        /** Inserts a text into the message that the user is writing. */
         insert: async (text: string, opts: { dialogId?: string } = {}) => call("composer.insert", { text, opts }),
       },
       notify: (level: string, text: string) => void call("notify", { level, text }),
@@ -82,7 +82,7 @@ export function createContext(client: PluginClient, panel: OpenPanel) {
         dataPath: () => ask("fs.dataPath", {}),
       },
     },
-    /** Messages to and from the plugin's background part. */
+    /** Messages to and from the plugin's background process. */
     bus: {
       send: (type: string, payload?: unknown) => tellPluginHost({ pluginId: id, src: "ui", dst: "bg", type, payload }),
       on: (type: string, listener: (payload: unknown) => void) => plugin.on(type, listener),

@@ -13,12 +13,12 @@ type WindowCalls = {
     client: PluginClient,
     pluginId: string,
     payload: Unchecked<WindowServedCalls[Type]["payload"]>,
-    /** One of the plugin's screens asks, and so the user himself. */
+    /** Whether the call comes from one of the plugin's screens, and so from a user action. */
     byUser: boolean,
   ) => Answer<Type> | Promise<Answer<Type>>;
 };
 
-/** What the window does for plugins. Whatever fails is told to the plugin by its text. */
+/** The calls of plugins that the window handles. If one throws, the plugin gets the error message. */
 export const windowCalls: WindowCalls = {
   "composer.insert": ({ root }, _id, { text, opts }, byUser) => {
     const { dialogId } = (opts ?? {}) as { dialogId?: unknown };
@@ -41,7 +41,7 @@ export const windowCalls: WindowCalls = {
   },
   "client.reload": async (_client, id): Promise<false> => {
     console.warn(`[plugin:${id}] client reload requested`);
-    // Nobody is left to answer when the window has gone.
+    // The page is about to disappear, so this never resolves.
     if (await ovService.reloadClientDialog()) await new Promise(() => {});
     return false;
   },
@@ -54,7 +54,7 @@ export const windowCalls: WindowCalls = {
   "message.annotate": ({ root, renderer }, id, { dialogId, msgIdx, note }) => {
     const dialog = String(dialogId);
     annotate(renderer, id, dialog, Number(msgIdx), note);
-    // Whoever reads at the end stays there; elsewhere the browser keeps the place.
+    // Keeps a reader at the end there. Elsewhere the browser keeps the scroll position.
     if (isDialogShown(root, dialog)) renderer.scrollDown?.(dialog);
   },
   "message.clearNotes": ({ renderer }, id, { dialogId }) =>

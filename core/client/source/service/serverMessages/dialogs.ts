@@ -1,4 +1,4 @@
-/** What the server tells of dialogs and their messages. */
+/** Messages of the server about dialogs and their messages. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import {
   bodyOf,
@@ -19,14 +19,14 @@ import {
 import { dateMembers } from "../../../modules/ovtools/ovService/base/dates.ts";
 import { readMessage, readMessages } from "./messages.ts";
 
-/** A message was received or read, and with it every earlier one of its dialog. */
+/** A message was received or read, and with it all earlier ones of its dialog. */
 const readMark = recordOf({ UIN: number, ID: number });
 export type PrivateMark = ReturnType<typeof readMark> & {
-  /** The user read it himself, here or in another client of his. */
+  /** The user has read the messages, here or in another client. */
   iRead?: boolean;
 };
 
-/** A private dialog, as it is listed and as it is granted. */
+/** A private dialog, both in the list of dialogs and when one is granted. */
 export const readDialog = recordOf({
   UIN: optionalNumber,
   DisplayName: optional(name),
@@ -36,7 +36,10 @@ export const readDialog = recordOf({
   ChangeID: optionalNumber,
   State: optionalNumber,
   onlineState: optionalNumber,
-  /** The newest message; how far the user has received and read the dialog, and the partner his. */
+  /**
+   * The newest message; how far the user has received and read the dialog (`IDMsg…`), and how far the partner has
+   * (`IDMyMsg…`).
+   */
   IDMsgLast: optionalNumber,
   IDMsgGot: optionalNumber,
   IDMsgRead: optionalNumber,
@@ -47,11 +50,11 @@ export const readDialog = recordOf({
   Speaker: optionalNumber,
   dt: optional(text),
   dtUTC: optional(text),
-  /** The partner greets whoever opens a dialog with him. */
+  /** A greeting that the partner shows to users who open a dialog with them. */
   HelloMsg: optional(text),
 });
 
-/** A page of history. What a refused question gets has no dialog. */
+/** A page of history. `Data` is missing if the server has refused the request. */
 const history = { Data: optional(readMessages), What: optional(text) };
 
 /** A text conference that the user has joined. */
@@ -61,12 +64,12 @@ const readConference = recordOf({
   ConfName: optional(name),
   ConfTopic: optional(name),
   ConfType: optionalNumber,
-  /** The voice or video conference inside it. */
+  /** The voice or video conference that runs inside it. */
   State: number,
   Type: optionalNumber,
   Invoker: optionalNumber,
   Data: raw,
-  /** The newest message; how far the user has received and read them. */
+  /** The newest message, and how far the user has received and read the conference. */
   ConvID: optionalNumber,
   IDMsgGot: optionalNumber,
   IDMsgRead: optionalNumber,
@@ -78,14 +81,17 @@ const readConference = recordOf({
   OpenNow: optional(flag),
 });
 
-/** Somebody left, alone or with others. */
+/** One or several members have left. */
 function readLeaving(source: unknown): { UID: number; UINS: number[] } {
   const { UID, UIN, UINS } = readRecord(source) ?? {};
   const several = numbers(UINS);
   return { UID: number(UID), UINS: several.length ? several : numbers(UIN) };
 }
 
-/** The search may write its times as "2026-03-05T10:11:12Z", in UTC also where it names no zone. */
+/**
+ * Converts times like "2026-03-05T10:11:12Z", which some servers send in search results. Without a zone they are in
+ * UTC.
+ */
 function searchTime(value: unknown): string {
   const written = text(value);
   const [, day, time, zone = "Z"] = /^(\d{4}-\d\d-\d\d)[T ]([\d:.]+)(Z|[+-][\d:]+)?$/.exec(written) ?? [];
@@ -100,9 +106,9 @@ export const dialogMessages = {
   [CMD.sc_sync_conf_history]: recordOf({ UID: optionalNumber, ...history }),
   [CMD.sc_channel_history_messages]: recordOf({ UID: optionalNumber, ...history }),
   [CMD.sc_search_history]: recordOf({
-    /** The mark that the question had; not every server gives it back. */
+    /** The value that the request was marked with. Some servers don't return it. */
     Context: optional(text),
-    /** "error" when nothing could be found out, for the reason in `Message`. */
+    /** "error" if the search has failed, with the reason in `Message`. */
     Status: text,
     Message: text,
     Items: listOf(
@@ -122,7 +128,7 @@ export const dialogMessages = {
   }),
   [CMD.sc_typing_notify]: recordOf({ UIN: number, UID: optionalNumber }),
   [CMD.sc_typing_notify_conf]: recordOf({ UIN: number, UID: optionalNumber }),
-  /** A notice of the server's technicians, in the dialog that `Place` (1 private, 2 conference) and `ID` name. */
+  /** A notice of the server's technicians, for the dialog that `Place` (1 private, 2 conference) and `ID` name. */
   [CMD.sc_tech_message]: recordOf({
     Place: number,
     ID: number,
@@ -146,7 +152,7 @@ export const dialogMessages = {
   [CMD.sc_private_got]: readMark,
   [CMD.sc_private_read_notify]: readMark,
   [CMD.sc_private_got_notify]: readMark,
-  /** How far the partner has received and read the own messages. */
+  /** How far the partner has received and read the user's messages. */
   [CMD.sc_private_dialog_msg_states]: recordOf({
     UIN: optionalNumber,
     IDMsgGot: optionalNumber,
@@ -155,7 +161,7 @@ export const dialogMessages = {
 
   // Conferences
   [CMD.sc_join_txt_channel]: readConference,
-  /** Ranges of numbers ("5-7,9") may stand in place of the numbers. */
+  /** `Ranges` ("5-7,9") may be sent instead of `UINS`. */
   [CMD.sc_conf_user_list]: recordOf({ UID: number, UserListCRC32: number, UINS: numbers, Ranges: text }),
   [CMD.sc_join_newbies_to_txt_conf]: recordOf({ UID: number, UINS: numbers }),
   [CMD.sc_leave_txt_channel]: readLeaving,

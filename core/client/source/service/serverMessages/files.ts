@@ -1,4 +1,4 @@
-/** What the server tells of files: those that lie on it, and those that users send each other directly. */
+/** Messages of the server about files: those stored on it, and direct transfers between users. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import {
   flag,
@@ -17,13 +17,13 @@ const readPeer = recordOf({ UIN: number });
 
 export const fileMessages = {
   [CMD.sc_file_exists]: recordOf({ Present: flag, Hash: hash, FileName: text, MsgType: number }),
-  /** The picture is a JPEG in base64; where it is empty, the file service has one. */
+  /** `Body` is a JPEG in base64. If it is empty, the file service has the picture. */
   [CMD.sc_image_thumbs]: recordOf({ Hash: hash, FileName: text, Exists: flag, Body: text }),
   [CMD.sc_files_bundle_check]: openRecordOf({ BundleID: text }),
   [CMD.sc_files_offline_exists]: openRecordOf({ UIN: number }),
   [CMD.sc_public_ftp_info]: raw,
 
-  /** The files are one text. */
+  /** `List` holds all files in one text: see directFiles/offer.ts. */
   [CMD.sc_files_request_transfer]: recordOf({
     UIN: number,
     DisplayName: name,
@@ -48,7 +48,7 @@ export const fileMessages = {
   [CMD.sc_files_transfer_abort]: readPeer,
   [CMD.sc_files_request_timeout]: readPeer,
   [CMD.sc_files_transfer_request_abort]: readPeer,
-  /** The other side can't reach this client. */
+  /** The other client can't connect to this one. */
   [CMD.sc_file_internal_send_idx]: readPeer,
   [CMD.sc_file_internal_sended_ok_idx]: raw,
   [CMD.sc_files_success_recieved]: raw,

@@ -1,6 +1,6 @@
 /**
- * Everything that the server can tell the page, by command code. A row reads its record once, when it arrives: behind the
- * hub numbers are numbers, and what may be missing says so. A command without a row reaches nobody.
+ * Readers for all messages from the server, by command code. A record is validated and converted once, when it arrives,
+ * so numbers are numbers and missing fields are typed as such. A message without a reader is dropped.
  */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { ServerRequestCode } from "../../../modules/ovtools/other/commands.ts";
@@ -21,8 +21,8 @@ type Readers = typeof serverMessages;
 export type ServerMessages = { [C in keyof Readers]: ReturnType<Readers[C]> };
 
 /**
- * What views ask to have something to show. When the connection takes it along, the last question of each code is asked once
- * more after the next login. Elsewhere whoever asks sees to that himself.
+ * Requests that views make to have something to show. If the connection is lost before the answer, the last request of
+ * each code is sent again after the next login. For all other requests the caller handles that.
  */
 export const resentRequests = {
   [CMD.cs_get_msgtemplates]: CMD.sc_get_msgtemplates,
@@ -45,7 +45,7 @@ export const resentRequests = {
   [CMD.cs_private_get_dialog_msg_states]: CMD.sc_private_dialog_msg_states,
 } as const;
 
-/** The command that answers each request. A record without fields answers a question that the server has refused. */
+/** The message that answers each request. If the server refuses the request, the answer is a record without fields. */
 export const responseOf = {
   ...resentRequests,
 

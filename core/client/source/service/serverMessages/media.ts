@@ -1,4 +1,4 @@
-/** What the server tells of calls, and of conferences with sound or picture. */
+/** Messages of the server about calls and media conferences. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
 import {
@@ -16,13 +16,13 @@ import {
 } from "../../../modules/ovtools/other/fields.ts";
 import { isObject } from "../../../modules/ovtools/ovService/base/data.ts";
 
-/** The relay for those who can't reach each other. The credential belongs in no log. */
+/** The TURN relay, for clients that can't connect to each other directly. Never log the credential. */
 const relay = { TURNPort: optionalNumber, UserName: optional(text), Credential: optional(text) };
 
-/** A description or a candidate. Most servers pass on the JSON text as it was sent, some what it says. */
+/** A session description or ICE candidate. Most servers pass on the JSON text as it was sent, some a parsed object. */
 const json = (value: unknown) => (isObject(value) ? JSON.stringify(value) : text(value));
 
-/** A step of a one-to-one call: the other user, and the server's name for the call, a number or a text. */
+/** A step of a one-to-one call. `MID` is the server's id of the call, a number or a text. */
 const step = { UIN: number, MID: text };
 const readCall = recordOf({
   ...step,
@@ -32,33 +32,33 @@ const readCall = recordOf({
   ...relay,
 });
 const readCallEnd = recordOf({ ...step, ErrorNum: optionalNumber, ErrorDesc: optional(text) });
-/** It ends the call that is under way, whatever it says. */
+/** Ends the current call, whatever the error is. */
 const readCallError = recordOf({ ErrorNum: optionalNumber, ErrorDesc: optional(name) });
 
-/** Connections have numbers or texts as their names, which are only compared. */
+/** Connection ids may be numbers or texts. They are only compared. */
 const connection = text;
-/** The conference that the user is in needn't be named. */
+/** If the number is missing, the message is about the conference that the user is in. */
 const conference = (value: unknown): number => number(value) || Number(ovMediaSession.current()?.id ?? 0);
 const participant = {
   UIN: number,
   CID: connection,
-  /** Only an express "false" says that the microphone is off. */
+  /** The microphone counts as on unless the value is explicitly false. */
   Audio: (value: unknown) => flag(value ?? true),
   Video: flag,
   Creator: flag,
 };
 
-/** What a member tells the others: one of the state codes, or an action of a webinar. */
+/** A broadcast of a member to the others: a state code, or an action of a webinar. */
 const readNews = recordOf({
   UID: number,
   UIN: number,
   CID: connection,
   cmd: text,
-  /** The member whose large picture is wanted, or no longer. */
+  /** The member whose large picture the sender wants, or no longer wants. */
   Target: optionalNumber,
   mid: optional(text),
 
-  /** "webinar" for an action. */
+  /** "webinar" for webinar actions. */
   scope: optional(text),
   ver: optionalNumber,
   action: optional(text),
@@ -83,7 +83,7 @@ export const mediaMessages = {
   [CMD.sc_media_ice_candidate]: recordOf({ ...step, CANDIDATE: json }),
   [CMD.sc_media_change_settings]: recordOf({ ...step, cmd: text }),
 
-  /** 0 without one, else it runs; `Type` may be left out and is then the state itself. */
+  /** `State` is 0 if no conference is running. If `Type` is missing, `State` is also the type. */
   [CMD.sc_conf_status_change]: recordOf({
     UID: number,
     State: number,
@@ -92,7 +92,7 @@ export const mediaMessages = {
     CID: optional(connection),
     Data: raw,
   }),
-  /** Signalling of the media service. */
+  /** Signalling messages of the media service. */
   [CMD.sc_media_conf]: recordOf({ UID: conference, cmd: text, Data: (value: unknown) => readRecord(value) ?? {} }),
   [CMD.sc_media_conf_join]: recordOf({
     UID: optionalNumber,

@@ -1,4 +1,4 @@
-/** A message as the server sends it: live, and in pages of history. */
+/** Readers for chat messages, both live and in pages of history. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import {
   flag,
@@ -34,7 +34,7 @@ const readFields = recordOf({
   showNotify: optional(flag),
 });
 
-/** Without an index it is none. */
+/** Returns null for a record without an index. */
 export function readMessage(source: unknown): ChatMessageRecord | null {
   const record = readRecord(source) ?? {};
   const Idx = number(record.Idx ?? record.MsgIdx);
@@ -48,6 +48,6 @@ export function readMessage(source: unknown): ChatMessageRecord | null {
 
 const readList = listOf(readMessage);
 
-/** A page of history: a list, or its JSON text, which may hold the line ends of the messages as they are. */
+/** Reads a page of history: a list, or its JSON text, which may contain unescaped line ends. */
 export const readMessages = (page: unknown): ChatMessageRecord[] =>
   readList(typeof page === "string" ? ovService.StringToObj(page.replaceAll("\r\n", "\\r\\n")) : page);

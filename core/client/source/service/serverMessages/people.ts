@@ -1,4 +1,4 @@
-/** What the server tells of people. */
+/** Messages of the server about users. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import {
   type Body,
@@ -19,14 +19,14 @@ import {
 } from "../../../modules/ovtools/other/fields.ts";
 import { ovConst } from "../ovConst.ts";
 
-/** What the user directory holds of a user. */
+/** The record of a user in the user directory. */
 export type UserRecord = Body<typeof readUser>;
 const readUser = bodyOf({
   UIN: number,
-  /** Missing in some answers, which then bring `Nick`. */
+  /** Missing in some responses, which have `Nick` instead. */
   DisplayName: optional(name),
   Nick: optional(name),
-  /** Checksum of the picture, 0 without one. */
+  /** The checksum of the picture; 0 without one. */
   Avatar: optionalNumber,
   Sex: optionalNumber,
   /** -1 for a deleted user. */
@@ -35,7 +35,7 @@ const readUser = bodyOf({
   onlineState: optionalNumber,
 });
 
-/** Who came and who went; `States` runs parallel to `Online`, also where the server leaves one out. */
+/** Users who have come online or gone offline. `States` is parallel to `Online`; some servers leave out entries. */
 export type StateChanges = ReturnType<typeof readStateChanges>;
 function readStateChanges(source: unknown): { Online: number[]; Offline: number[]; States: (number | undefined)[] } {
   const { Online, Users, Offline, States, Statuses } = readRecord(source) ?? {};
@@ -48,12 +48,12 @@ function readStateChanges(source: unknown): { Online: number[]; Offline: number[
   };
 }
 
-/** An entry of a list of contacts: a group, or a person in one. */
+/** An entry of a contact list: a group, or a person in one. */
 const readContact = bodyOf({
   ID: optionalNumber,
-  /** The same, in some lists. */
+  /** The same as `ID`, in some lists. */
   id: optionalNumber,
-  /** 0 at the root, -1 for what is not shown, else the `GroupID` of a group. */
+  /** 0 for the root, -1 for hidden entries, otherwise the `GroupID` of a group. */
   ParentID: number,
   DisplayName: optional(name),
   IsGroup: optional(flag),
@@ -66,7 +66,7 @@ const readContact = bodyOf({
 const readContacts = (source: unknown) =>
   listOf(readContact)(Array.isArray(source) ? source : readRecord(source)?.Body);
 
-/** Of somebody without a state it is only known that nobody has seen him. */
+/** A user without a state counts as offline. */
 const stateOf = (value: unknown) => optionalNumber(value) ?? ovConst.states.offline;
 
 export const peopleMessages = {
@@ -76,15 +76,15 @@ export const peopleMessages = {
   [CMD.sc_remove_users]: recordOf({ UINS: numbers }),
   [CMD.sc_users_changeid_data]: listOf(readUser),
   [CMD.sc_users_avatars]: listOf(bodyOf({ UIN: number, CRC32: number, Data: text })),
-  /** Whom of them the server counts as present in which way. */
+  /** The users in each presence state. */
   [CMD.sc_online_users_states]: recordOf({ Free: numbers, Away: numbers, DND: numbers }),
-  /** The asked fields, by their upper-case names. */
+  /** The requested fields, with upper-case names. */
   [CMD.sc_private_info]: openRecordOf({ UIN: optionalNumber, DISPLAYNAME: optional(name) }),
-  /** A checksum of 0 is no picture, which is a JPEG in base64. */
+  /** `Foto` is a JPEG in base64. A checksum of 0 means that there is no picture. */
   [CMD.sc_user_foto]: recordOf({ CRC32: number, Foto: text }),
-  /** The whole profile, which also goes back whole. */
+  /** The whole profile. It is also sent back as a whole, so unknown fields are kept. */
   [CMD.sc_get_uin_info]: openRecordOf({ UIN: number }),
-  /** Each client with which the user is logged in. */
+  /** All clients with which the user is logged in. */
   [CMD.sc_user_computer_info]: recordOf({
     Data: listOf(
       bodyOf({
@@ -101,7 +101,7 @@ export const peopleMessages = {
   }),
   [CMD.sc_user_active_window_caption]: recordOf({ UINFrom: number, AppName: name, Caption: name }),
   [CMD.sc_get_remote_uin_current_time]: recordOf({ UINFrom: number, CIDFrom: text }),
-  /** Empty when nobody answered for the user. */
+  /** Empty if no client of the user has answered. */
   [CMD.sc_user_current_time]: recordOf({ UIN: optionalNumber, DateTime: text }),
   [CMD.sc_user_gps_history]: recordOf({
     Data: listOf(bodyOf({ Latitude: optionalNumber, Longitude: optionalNumber, dtUTC: text })),
@@ -115,15 +115,15 @@ export const peopleMessages = {
   [CMD.sc_users_list_for_redirect_dialog]: recordOf({ WebSupport: flag, Users: listOf(readUser) }),
   [CMD.sc_get_contacts_list]: readContacts,
   [CMD.sc_get_common_contacts_list]: readContacts,
-  /** One text: the number of users, then each one's number, name and what is ignored of him. */
+  /** `Data` is a single text: the number of users, then number, name and ignored events for each. */
   [CMD.sc_ignores_list]: recordOf({ Data: text }),
-  /** Says that the password is another one now. */
+  /** Confirms that the password has been changed. */
   [CMD.sc_change_password]: raw,
   [CMD.sc_users_live_search]: raw,
   [CMD.sc_dept_list]: raw,
   [CMD.sc_web_user_foto_file]: raw,
-  /** 0 for the right password. */
+  /** 0 if the password is right. */
   [CMD.sc_adm_check_user_pwd_state]: recordOf({ Result: optionalNumber }),
-  /** 0 for a list that has not changed. */
+  /** 0 for a list that hasn't changed. */
   [CMD.sc_caches]: recordOf({ PublicContacts: number, PersonalContacts: number }),
 };

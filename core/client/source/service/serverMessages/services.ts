@@ -1,4 +1,4 @@
-/** What the server tells of the session, of itself, and what it tells everybody. */
+/** Messages of the server about the session and the server itself, broadcasts and the bulletin board. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import {
   bodyOf,
@@ -22,17 +22,17 @@ const megabytes = (value: unknown) => number(value) * 1024 * 1024;
 const optionalFlag = optional(flag);
 const optionalText = optional(text);
 
-/** Where the server's services listen. */
+/** The ports of the server's services. */
 const ports = { PortNode: optionalNumber, PortFTP: optionalNumber, HTTPS: optionalFlag };
 
 const attached = listOf(bodyOf({ OriginalFileName: text, Size: number, Hash: hash, UTCWriteTime: text }));
 
-/** Without the sign that the server may put before the first paragraph. */
+/** Removes the paragraph sign that the server may put before the text. */
 export const broadcastText = (value: unknown): string => text(value).replace(ovConst.ovPara, "");
 
 export const serviceMessages = {
   // The session
-  /** The user himself, and what the server has told of itself. */
+  /** Data of the user who has logged in, and of the server. */
   [CMD.sc_login]: openRecordOf({
     UIN: number,
     State: number,
@@ -81,9 +81,9 @@ export const serviceMessages = {
     AdminEnable: optionalFlag,
   }),
   [CMD.sc_server_ports]: openRecordOf(ports),
-  /** Settings by their names. */
+  /** Settings by name. */
   [CMD.sc_apply_client_settings]: openRecordOf({}),
-  /** Another chat server; `Immediately` when the clients are to change to it at once. */
+  /** Announces another chat server. With `Immediately`, clients switch to it at once. */
   [CMD.sc_change_server]: recordOf({
     IP1: text,
     Port1: number,
@@ -98,19 +98,19 @@ export const serviceMessages = {
   [CMD.sc_serv_stat]: openRecordOf({}),
   [CMD.sc_get_msgtemplates]: (source: unknown) =>
     Object.fromEntries(Object.entries(readRecord(source) ?? {}).map(([name, template]) => [name, text(template)])),
-  /** The command that is done. */
+  /** `Cmd` is the administrator's command that has been completed. */
   [CMD.sc_adm_command_complete]: recordOf({ Cmd: text }),
   [CMD.sc_all_users_changed]: raw,
   [CMD.Logs]: raw,
 
-  // Broadcasts and the bulletin board. Their times are UTC.
+  // Broadcasts and the bulletin board. All times are in UTC.
   [CMD.sc_broadcast]: listOf(
     bodyOf({
       ID: number,
       DisplayName: name,
       uinOwner: number,
       dtCreatedUTC: text,
-      /** 0 for a usual one, 1 to be read, 2 to be answered. */
+      /** 0: normal, 1: must be read, 2: must be answered. */
       msg_type: number,
       msg: text,
       files_list: attached,
