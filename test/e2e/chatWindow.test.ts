@@ -147,7 +147,7 @@ test("a conference that others end takes nobody to other people in the middle of
   await card(client, "You were writing there").click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Copy" }).click();
   await row(page, "Maya Lindqvist").click();
-  await page.locator("#chatTransfers").getByText("Alder: The server did not take it").waitFor();
+  await page.locator("#chatTransfers").getByText("Alder: The server refused it").waitFor();
   await page.locator("#enterChatTextChatFrame").press("Control+V");
   assert.equal(await page.locator("#enterChatTextChatFrame").inputValue(), "See you\nBetween \nHello all");
 

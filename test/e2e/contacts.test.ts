@@ -193,7 +193,7 @@ test("the user's own groups are made, filled, renamed and deleted, and stay clos
     assert.equal(await page.getByRole("alert").count(), 0);
     await choose("Lunch <b>", "Add contact");
     await answer("987654");
-    await page.getByRole("alert").getByText("Nobody here has the number 987654").waitFor();
+    await page.getByRole("alert").getByText("There is no user with the number 987654").waitFor();
     await choose("Lunch <b>", "Rename");
     await answer("Tea");
     // The next key is for the list again, and not for a partner.
