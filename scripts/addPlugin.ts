@@ -1,5 +1,5 @@
-// node scripts/addPlugin.ts FOLDER ...
-// installs plugins from their folders in the profile of this user (HOME) and switches them on.
+// node scripts/addPlugin.ts FOLDER...
+// Installs plugins from their folders into the profile of the current user (HOME), and enables them.
 import { rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";

@@ -1,5 +1,5 @@
 // node scripts/addServer.ts HOST PORT NAME
-// saves a chat server in the profile of this user (HOME), so that the client offers it at its next start.
+// Saves a chat server in the profile of the current user (HOME). The client lists it at its next start.
 
 import { DbWork } from "../core/service/DbWork.ts";
 import { updateDB } from "../core/service/dbUpdate.ts";

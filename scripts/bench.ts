@@ -1,25 +1,25 @@
 // npm run bench [-- NAME]
-// runs each file of scripts/bench/ and prints what it measured, for most beside the least that the same work takes.
+// Runs the benchmarks in scripts/bench/ and compares each result with its limit or with a baseline.
 import { globSync } from "node:fs";
 import { pathToFileURL } from "node:url";
 import { logLevel, SetLogLevel } from "../core/service/quorlConsole.ts";
-import type { Subject } from "./bench/subject.ts";
+import type { Benchmark } from "./bench/benchmark.ts";
 
 process.env.ORVANE_HEADLESS = "1";
-const wanted = process.argv[2] ?? "";
-let isSlow = false;
+const filter = process.argv[2] ?? "";
+let hasFailed = false;
 SetLogLevel(logLevel.ERROR);
 console.log("This takes some minutes. Other programs disturb it: measure on a quiet machine.");
 for (const file of globSync("scripts/bench/*.bench.ts").sort()) {
-  const { name, against, atMost, measure }: Subject = (await import(pathToFileURL(file).href)).subject;
-  if (!name.includes(wanted)) continue;
-  const { measured, least, unit } = await measure();
-  const isTooMuch = measured / (least ?? 1) > atMost;
-  isSlow ||= isTooMuch;
-  const figure = (value: number) => `${value.toLocaleString("en", { maximumSignificantDigits: 3 })} ${unit}`;
-  const comparison = least
-    ? `${(measured / least).toFixed(2)} x ${against} (${figure(least)}; at most ${atMost} x)`
-    : `at most ${figure(atMost)}`;
-  console.log(`${isTooMuch ? "✖" : "✔"} ${name}: ${figure(measured)}, ${comparison}`);
+  const { name, against, limit, measure }: Benchmark = (await import(pathToFileURL(file).href)).benchmark;
+  if (!name.includes(filter)) continue;
+  const { measured, baseline, unit } = await measure();
+  const exceedsLimit = measured / (baseline ?? 1) > limit;
+  hasFailed ||= exceedsLimit;
+  const format = (value: number) => `${value.toLocaleString("en", { maximumSignificantDigits: 3 })} ${unit}`;
+  const comparison = baseline
+    ? `${(measured / baseline).toFixed(2)} x ${against} (${format(baseline)}; at most ${limit} x)`
+    : `at most ${format(limit)}`;
+  console.log(`${exceedsLimit ? "✖" : "✔"} ${name}: ${format(measured)}, ${comparison}`);
 }
-process.exit(isSlow ? 1 : 0);
+process.exit(hasFailed ? 1 : 0);

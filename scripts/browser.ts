@@ -1,5 +1,5 @@
-// Sees to it that there is a Chromium for the client's window: installs it where Debian's package manager may be used
-// without asking, else says what to do.
+// Makes sure that Chromium is installed for the client's window. Installs it with apt-get if that works without a
+// password, and otherwise prints what to do.
 import { spawnSync } from "node:child_process";
 import { findChromium } from "../shell/chromium.ts";
 
@@ -30,7 +30,7 @@ function installWithApt(): void {
   };
   if (sudo.length && !succeeds("sudo", ["-n", "true"], "ignore")) return;
   console.log("Installing Chromium with apt-get ...");
-  // A list of packages that can't be refreshed may still do.
+  // If the update fails, the existing package lists may still be good enough.
   apt("update");
   apt("install", "-y", "chromium");
 }

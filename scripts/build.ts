@@ -1,16 +1,16 @@
-// Builds what the window loads into core/client/build/:
-//   bundle.js           the page's first script, from core/client/bundle.ts: an ES module with all that the start needs
-//   NAME-HASH.js        what the page loads later, by `import(...)`
-//   main.css            the look, from core/client/styles/main.css, with the text and icon fonts beside it
-//   theme.css           the look of the widget kit, which comes with that: core/client/source/ui/widgetKit.ts
-//   NAME.worker.js      each core/client/**/NAME.worker.ts: new Worker("build/NAME.worker.js")
+// Builds the files that the window loads, into core/client/build/:
+//   bundle.js           the page's first script, from core/client/bundle.ts: an ES module with everything for the start
+//   NAME-HASH.js        scripts that the page loads lazily with `import(...)`
+//   main.css            the styles, from core/client/styles/main.css, with text and icon fonts
+//   theme.css           the styles of the widget library, loaded with it by core/client/source/ui/widgetKit.ts
+//   NAME.worker.js      workers, from core/client/**/NAME.worker.ts: new Worker("build/NAME.worker.js")
 //   preload.js          core/preload.ts: the bridge between page and host
 //   picture.js          core/picture.ts: the window of a single picture
-//   viewgeo.js, map.css the map, a page of its own: core/client/viewgeo.html
-//   selfie/             the model that finds the person in a camera picture
-//   shell.js            shell/page/main.ts: what the page needs where Electron is not installed
-// and the template of new profiles (profileTemplate.ts).
-// `--watch` builds again after each change; `--clean` leaves nothing of earlier builds.
+//   viewgeo.js, map.css the map, a separate page: core/client/viewgeo.html
+//   selfie/             the model that detects people in camera pictures
+//   shell.js            shell/page/main.ts: replaces what Electron provides if the client runs without it
+// Also creates the template of new profiles (profileTemplate.ts).
+// `--watch` rebuilds after each change; `--clean` removes all files of earlier builds.
 import { globSync } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
@@ -34,7 +34,7 @@ const common: BuildOptions = {
   minifyWhitespace: true,
   loader: { ".woff2": "file", ".woff": "empty", ".ttf": "empty", ".eot": "empty", ".svg": "empty" },
   assetNames: "fonts/[name]-[hash]",
-  // Pictures that the styles name lie beside the page, not in the build.
+  // Images used by the styles aren't copied into the build.
   external: ["electron", "*.png", "*.jpg"],
   logLevel: "info",
   write: false,
@@ -47,7 +47,7 @@ const page: BuildOptions = {
   entryPoints: { bundle: firstScript },
   format: "esm",
   splitting: true,
-  plugins: [withoutUsageStatistics(), lateScripts(), writeChanges(firstInOneFile)],
+  plugins: [withoutUsageStatistics(), lazyScripts(), writeChanges(restoreFirstScript)],
 };
 const others: BuildOptions = {
   ...common,
@@ -64,10 +64,10 @@ const others: BuildOptions = {
     ),
   },
   format: "iife",
-  plugins: [unpackedIcons(), writeChanges()],
+  plugins: [uncompressedIcons(), writeChanges()],
 };
 
-const lastBuilt = (await stat(join(outdir, "bundle.js")).catch(() => undefined))?.mtimeMs ?? 0;
+const lastBuildTime = (await stat(join(outdir, "bundle.js")).catch(() => undefined))?.mtimeMs ?? 0;
 await copyModel();
 const builders = await Promise.all([context(page), context(others)]);
 if (process.argv.includes("--watch")) {
@@ -79,16 +79,16 @@ if (process.argv.includes("--watch")) {
   await removeOldScripts();
 }
 
-/** The model is loaded at run time, as it was published. */
+/** Copies the model unchanged, because it is loaded at run time. */
 async function copyModel(): Promise<void> {
   const source = join(root, "node_modules/@mediapipe/selfie_segmentation");
   const files = /^selfie_segmentation(\.js|\.binarypb|_landscape\.tflite|_solution_simd_wasm_bin\..+)$/;
   for (const name of (await readdir(source)).filter((name) => files.test(name))) {
-    await replace(join(outdir, "selfie", name), await readFile(join(source, name)));
+    await writeIfChanged(join(outdir, "selfie", name), await readFile(join(source, name)));
   }
 }
 
-/** The widget kit reports its use to its maker; a client for closed networks sends nothing. */
+/** Removes the usage statistics that the widget library would send to its vendor. */
 function withoutUsageStatistics(): Plugin {
   return {
     name: "no usage statistics",
@@ -99,10 +99,10 @@ function withoutUsageStatistics(): Plugin {
   };
 }
 
-/** The first picture of the client waits for the icons, and the browser takes much longer to unpack them than to read them. */
-function unpackedIcons(): Plugin {
+/** Uses the uncompressed icon font. The first paint waits for it, and decompressing takes much longer than reading. */
+function uncompressedIcons(): Plugin {
   return {
-    name: "unpacked icons",
+    name: "uncompressed icons",
     setup(build) {
       build.onLoad({ filter: /fontawesome-webfont\.woff2$/ }, async ({ path }) => ({
         contents: await readFile(path.replace(/woff2$/, "ttf")),
@@ -112,27 +112,29 @@ function unpackedIcons(): Plugin {
   };
 }
 
-/** The browser keeps a script with a single character beyond Latin-1, say in a pattern, in twice the memory. */
-function inOneByte(script: string): string {
+/**
+ * Escapes characters beyond Latin-1. A single one of them would double the memory that the browser uses for the script.
+ */
+function escapeNonLatin1(script: string): string {
   return script.replace(/[^\0-\xff]/g, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`);
 }
 
 /**
- * A script that is loaded late comes after the first one, and all but two also after the units of the session. Since it
- * says so here, each of these stays in one file, instead of being cut into all the parts that it shares with others.
+ * Lets each lazily loaded script import the scripts that are always loaded before it. esbuild then knows that their
+ * code is present, and writes one file per lazy script instead of many shared chunks.
  */
-function lateScripts(): Plugin {
+function lazyScripts(): Plugin {
   const sessionUnits = join(client, "source/sessionUnits.ts");
   const beforeLogin = [sessionUnits, join(client, "source/ui/widgetKit.ts")];
   return {
-    name: "late scripts",
+    name: "lazy scripts",
     setup(build) {
       build.onResolve({ filter: /^\./ }, ({ kind, path, resolveDir }) => {
         if (kind !== "dynamic-import") return;
-        // The file gets the name of its folder.
-        return { path: resolve(resolveDir, path).replace(/\Windex\.ts$/, ""), namespace: "late" };
+        // Names the output after the folder.
+        return { path: resolve(resolveDir, path).replace(/\Windex\.ts$/, ""), namespace: "lazy" };
       });
-      build.onLoad({ filter: /./, namespace: "late" }, ({ path }) => {
+      build.onLoad({ filter: /./, namespace: "lazy" }, ({ path }) => {
         const script = path.endsWith(".ts") ? path : join(path, "index.ts");
         const before = beforeLogin.includes(script) ? [firstScript] : [firstScript, sessionUnits];
         const lines = [
@@ -146,10 +148,10 @@ function lateScripts(): Plugin {
 }
 
 /**
- * What the late scripts share with the first one would lie beside it, in a file with a changing name: that is all of it, so
- * it takes its place.
+ * Since the lazy scripts import the first one, esbuild moves all of its code into a shared chunk with a hash in its
+ * name. This turns that chunk back into bundle.js.
  */
-function firstInOneFile({ outputFiles = [], metafile }: BuildResult): OutputFile[] {
+function restoreFirstScript({ outputFiles = [], metafile }: BuildResult): OutputFile[] {
   const { imports = [], inputs = {} } = metafile?.outputs["core/client/build/bundle.js"] ?? {};
   const [shared] = imports;
   if (!shared) return outputFiles;
@@ -167,18 +169,18 @@ function writeChanges(filesOf = ({ outputFiles = [] }: BuildResult) => outputFil
       build.onEnd(async (result) => {
         if (result.errors.length) return;
         for (const { path, text, contents: built } of filesOf(result)) {
-          await replace(path, path.endsWith(".js") ? Buffer.from(inOneByte(text)) : built);
+          await writeIfChanged(path, path.endsWith(".js") ? Buffer.from(escapeNonLatin1(text)) : built);
         }
       });
     },
   };
 }
 
-/** Writes a file only when its content changed, and in one step: a client may be starting from it meanwhile. */
-async function replace(path: string, contents: Uint8Array): Promise<void> {
+/** Writes changed files only, and atomically, because a client may be starting at the same time. */
+async function writeIfChanged(path: string, contents: Uint8Array): Promise<void> {
   const present = await readFile(path).catch(() => undefined);
   if (present?.equals(contents)) {
-    // It is still in use: see removeOldScripts.
+    // The new time tells `removeOldScripts` that the file is still in use.
     await utimes(path, new Date(), new Date());
     return;
   }
@@ -187,18 +189,21 @@ async function replace(path: string, contents: Uint8Array): Promise<void> {
   await rename(`${path}.${process.pid}.tmp`, path);
 }
 
-/** A client that runs meanwhile may still load what the last build has left, for an hour from now. */
+/**
+ * Removes scripts of earlier builds. Those of the last build stay for an hour, because a running client may still load
+ * them.
+ */
 async function removeOldScripts(): Promise<void> {
   const isClean = process.argv.includes("--clean");
-  const oldest = started - (isClean ? 0 : 3_600_000);
+  const keepSince = started - (isClean ? 0 : 3_600_000);
   for (const name of await readdir(outdir)) {
     if (!/-[0-9A-Z]{8}\.js/.test(name)) continue;
     const path = join(outdir, name);
-    // Another build may be at work here.
+    // Another build may have removed the file meanwhile.
     const file = await stat(path).catch(() => undefined);
-    if (!file || file.mtimeMs >= oldest) continue;
-    const wasInUse = file.mtimeMs > lastBuilt - 60_000;
-    if (wasInUse && !isClean) await utimes(path, new Date(), new Date());
+    if (!file || file.mtimeMs >= keepSince) continue;
+    const wasInLastBuild = file.mtimeMs > lastBuildTime - 60_000;
+    if (wasInLastBuild && !isClean) await utimes(path, new Date(), new Date());
     else await rm(path, { force: true });
   }
 }

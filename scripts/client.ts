@@ -8,17 +8,19 @@ const shells = {
   electron: ["node_modules/electron/cli.js", "release/app"],
 };
 
-// Electron takes the program as JavaScript.
+// Electron needs the program as JavaScript.
 if (process.env.ORVANE_SHELL === "electron") await import("./release.ts");
 
-/** Starts the client in the shell that ORVANE_SHELL names; without it, in an installed Chromium. Its log goes to `log`. */
+/**
+ * Starts the client in an installed Chromium, or in Electron if ORVANE_SHELL says so. `log` says where its log goes.
+ */
 export function startClient(args: string[], env = process.env, log: "inherit" | "ignore" = "inherit"): ChildProcess {
   const shell = process.env.ORVANE_SHELL === "electron" ? shells.electron : shells.chromium;
   return spawn(process.execPath, [...shell, ...args], { cwd: root, env, stdio: ["ignore", log, "inherit"] });
 }
 
-/** The exit code. Whoever started the clients ends after them, also when it is told to end or its terminal is closed. */
-export async function endOf(...clients: ChildProcess[]): Promise<number> {
+/** Waits until all clients have ended, and returns the exit code. Signals to end are passed on to the clients. */
+export async function waitForExit(...clients: ChildProcess[]): Promise<number> {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
     process.on(signal, () => {
       for (const client of clients) client.kill();

@@ -1,15 +1,15 @@
 // npm run demo [-- CLIENTS]
-// opens the client with a chat server of its own to try it with, or several clients that can talk to each other.
-// Nothing of it stays: server and profiles live in a folder that is removed in the end.
+// Starts a chat server for trials and one or more clients. Server and profiles use a temporary folder, which is removed
+// at the end.
 import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { readOrders } from "../demo/console.ts";
 import { startOrganisation } from "../demo/organisation/start.ts";
-import { endOf, startClient } from "./client.ts";
+import { startClient, waitForExit } from "./client.ts";
 
-// Clients of one computer that has no network find each other over its loopback interface alone.
+// Without a network, two clients on one computer can only reach each other over the loopback interface.
 const switches = process.env.ORVANE_SWITCHES ?? "--allow-loopback-in-peer-connection";
 const count = Number(process.argv[2] ?? 1);
 const folder = mkdtempSync(join(tmpdir(), "orvane-demo-"));
@@ -21,17 +21,17 @@ try {
     const env = {
       ...process.env,
       HOME: home,
-      // On Windows the user's folders have names of their own.
+      // Windows uses these variables for the user's folders.
       USERPROFILE: home,
       LOCALAPPDATA: home,
-      // Each window would cover the one before.
+      // Each window is moved a little, so that it doesn't cover the previous one.
       ORVANE_SWITCHES: index ? `${switches} --window-position=${index * 80},${index * 80}` : switches,
     };
-    const run = (script: string, ...args: string[]) =>
+    const runScript = (script: string, ...args: string[]) =>
       execFileSync(process.execPath, [join(import.meta.dirname, script), ...args], { env });
-    run("addServer.ts", "127.0.0.1", `${server.port}`, "Demo");
-    run("addPlugin.ts", ...["answers", "glossary"].map((name) => join(import.meta.dirname, "../plugins", name)));
-    // Newcomers are to find the words below.
+    runScript("addServer.ts", "127.0.0.1", `${server.port}`, "Demo");
+    runScript("addPlugin.ts", ...["answers", "glossary"].map((name) => join(import.meta.dirname, "../plugins", name)));
+    // Without the log, the instructions below stay visible.
     return startClient([], env, process.env.ORVANE_LOG ? "inherit" : "ignore");
   });
   console.log("\n  Log in as ann, boris or olena; the password is the login.");
@@ -39,10 +39,10 @@ try {
     console.log('  Type "help" to see what the server can be told to do.');
     readOrders(server);
   }
-  // By then a newcomer has looked around.
+  // Sent after five minutes, when new users have looked around.
   const question = "Who eats with us on Friday? Please answer, so that there is enough for everybody.";
   const timer = setTimeout(() => server.announce("ingrid", question), 5 * 60_000);
-  process.exitCode = await endOf(...clients);
+  process.exitCode = await waitForExit(...clients);
   clearTimeout(timer);
 } finally {
   await server.close();

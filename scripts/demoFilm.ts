@@ -1,5 +1,6 @@
-// Draws the demo's film, a rocking chair on trial, into demo/pictures, where it is kept. Only needed after a change here, and
-// with ffmpeg installed: node scripts/demoFilm.ts
+// node scripts/demoFilm.ts
+// Renders the demo's video of a rocking chair into demo/pictures. The result is part of the repository, so this is only
+// needed after a change here. Requires ffmpeg.
 import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -38,7 +39,7 @@ for (let n = 0; n < seconds * rate; n++) {
   writeFileSync(join(folder, `${String(n).padStart(4, "0")}.png`), await page.screenshot());
 }
 await browser.close();
-// The wood creaks a little at both ends of the way.
+// A quiet creak at both ends of the swing.
 const creak = `0.25*sin(2*PI*(140+30*sin(40*t))*t)*exp(-18*mod(t+0.5\\,${swing / 2}))*exp(-t/5)`;
 execFileSync("ffmpeg", [
   ...["-y", "-loglevel", "error", "-framerate", `${rate}`, "-i", join(folder, "%04d.png")],

@@ -1,5 +1,6 @@
-// Draws the pictures of the demo's people and conversations into demo/pictures, where they are kept. Only needed after a
-// change here: node scripts/demoPictures.ts
+// node scripts/demoPictures.ts
+// Renders the pictures of the demo's people and conversations into demo/pictures. The results are part of the
+// repository, so this is only needed after a change here.
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
@@ -132,7 +133,7 @@ function portrait(look: Look): string {
   </svg>`;
 }
 
-/** A plan of the office with the new places, for the conversation about the move. */
+/** Floor plan for the conversation about moving to another office. */
 function officePlan(): string {
   const desk = (x: number, y: number, taken: boolean) =>
     `<rect x="${x}" y="${y}" width="46" height="26" rx="4" fill="${taken ? "#7fb3a6" : "#f0c987"}"/><circle cx="${x + 23}" cy="${y + 38}" r="7" fill="#8a94a3"/>`;
@@ -148,7 +149,7 @@ function officePlan(): string {
   </svg>`;
 }
 
-/** The orders of half a year, as a sales meeting looks at them. */
+/** Chart for the conversation about sales. */
 function ordersChart(): string {
   const orders = [42, 48, 45, 61, 74, 88];
   const bars = orders.map((count, month) => {

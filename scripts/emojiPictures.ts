@@ -1,6 +1,7 @@
-// Makes the pictures of core/client/modules/smileys, one for each character of emojiCatalogue.ts, where they are kept.
-// Only needed after a change there: run `npm install emoji-datasource-google sharp` in a folder of its own, then
 // node scripts/emojiPictures.ts FOLDER
+// Creates the images in core/client/modules/smileys, one for each emoji in emojiCatalogue.ts. They are part of the
+// repository, so this is only needed after a change there. First run `npm install emoji-datasource-google sharp` in
+// FOLDER, outside the project.
 import { mkdirSync, readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, join, resolve } from "node:path";

@@ -1,6 +1,6 @@
 // npm run pack -- FOLDER [FILE]
-// makes the package of a plugin, to be installed in the client's plugin manager: NAME-VERSION.zip in the current folder, or
-// the given file. A fault that the client would refuse it for is told here already.
+// Packs a plugin for the client's plugin manager, as NAME-VERSION.zip in the current folder or as the given file. Fails
+// if the client would refuse the manifest.
 import { readdirSync } from "node:fs";
 import { basename, resolve } from "node:path";
 import AdmZip from "adm-zip";
@@ -11,7 +11,7 @@ export function packPlugin(folder: string, file?: string): string {
   const path = resolve(file ?? `${id}-${version}.zip`);
   const archive = new AdmZip();
   for (const entry of readdirSync(folder, { withFileTypes: true })) {
-    // Notes of the system and of the version control stay at home.
+    // Skips hidden files, such as those of version control.
     if (entry.name.startsWith(".")) continue;
     const source = resolve(folder, entry.name);
     if (entry.isDirectory()) archive.addLocalFolder(source, entry.name);
@@ -25,7 +25,7 @@ if (process.argv[1] === import.meta.filename) {
   const [folder, file] = process.argv.slice(2);
   try {
     if (!folder) throw new Error("usage: npm run pack -- FOLDER [FILE]");
-    // npm runs scripts in the project's own folder, and tells where it was called.
+    // npm runs scripts in the project's folder. INIT_CWD is the folder from which it was called.
     process.chdir(process.env.INIT_CWD ?? ".");
     console.log(basename(packPlugin(folder, file)));
   } catch (failure) {

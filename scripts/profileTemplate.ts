@@ -1,5 +1,5 @@
-// Makes core/ovprofile.dat, from which the client fills a new profile: the first version of the profile database, the
-// client's picture and its sounds. `npm run build` calls it, and it does nothing while the file is newer than what makes it.
+// Creates core/ovprofile.dat, the template of new profiles, with the first version of the database, the client's icon
+// and its sounds. Called by `npm run build`. Does nothing if the file is newer than its sources.
 import { mkdtempSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -10,21 +10,21 @@ import { sounds } from "./sounds.ts";
 
 const core = fileURLToPath(new URL("../core/", import.meta.url));
 const template = join(core, "ovprofile.dat");
-const changed = (path: string) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
-const makers = [import.meta.filename, join(import.meta.dirname, "sounds.ts")];
-if (makers.some((maker) => changed(maker) > changed(template))) {
+const modifiedAt = (path: string) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+const sources = [import.meta.filename, join(import.meta.dirname, "sounds.ts")];
+if (sources.some((source) => modifiedAt(source) > modifiedAt(template))) {
   const archive = new AdmZip();
-  archive.addFile("db/main.db", firstDatabase());
+  archive.addFile("db/main.db", createDatabase());
   archive.addFile("images/256x256.png", readFileSync(join(core, "client/modules/images/256x256.png")));
   for (const [name, bytes] of sounds()) archive.addFile(`sounds/${name}`, bytes);
-  const part = `${template}.${process.pid}.tmp`;
-  writeFileSync(part, archive.toBuffer());
-  renameSync(part, template);
+  const temporary = `${template}.${process.pid}.tmp`;
+  writeFileSync(temporary, archive.toBuffer());
+  renameSync(temporary, template);
   console.log("core/ovprofile.dat: the template of new profiles");
 }
 
-/** Version 1. The client brings it to its own version at the first start (core/service/dbSteps.ts). */
-function firstDatabase(): Buffer {
+/** Creates version 1 of the database. The client migrates it at the first start (core/service/dbSteps.ts). */
+function createDatabase(): Buffer {
   const folder = mkdtempSync(join(tmpdir(), "orvane-"));
   try {
     const database = new DatabaseSync(join(folder, "main.db"));

@@ -1,6 +1,6 @@
 // npm run release
-// makes the program folder that Electron runs: release/app, with JavaScript in place of each TypeScript file, since the
-// program finds its files by their place in the tree. The rest is for a packager.
+// Creates release/app, the program folder for Electron. TypeScript files are compiled one by one instead of bundled,
+// because the program locates files by their relative paths. Installers have to be made with other tools.
 import { execFileSync } from "node:child_process";
 import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { extname, join, relative } from "node:path";
@@ -18,10 +18,10 @@ for (const [program, ...args] of [
   execFileSync(program, args, { cwd: root, stdio: "inherit", shell: process.platform === "win32" });
 }
 
-const builtIntoThePage = ["core/client/source", "core/client/styles"].map((folder) => join(root, folder));
+const bundledFolders = ["core/client/source", "core/client/styles"].map((folder) => join(root, folder));
 cpSync(join(root, "core"), join(app, "core"), {
   recursive: true,
-  filter: (path) => extname(path) !== ".ts" && extname(path) !== ".map" && !builtIntoThePage.includes(path),
+  filter: (path) => extname(path) !== ".ts" && extname(path) !== ".map" && !bundledFolders.includes(path),
 });
 
 const { dependencies, name, version, buildNumber, description, type } = readJson("package.json");

@@ -1,15 +1,15 @@
-// The client's sounds: short phrases of a soft, bell-like voice.
+// Synthesizes the client's sounds: short phrases of a soft bell.
 import { Mp3Encoder } from "@breezystack/lamejs";
 
 const rate = 44_100;
 
-/** Frequency in hertz, start and fade in seconds, loudness from 0 to 1. */
-type Note = [frequency: number, start: number, fade: number, loudness: number];
+/** Frequency in hertz, start and decay in seconds, volume from 0 to 1. */
+type Note = [frequency: number, start: number, decay: number, volume: number];
 
 const [G4, A4, C5, D5, E5, G5, A5, C6, E6] = [392, 440, 523.25, 587.33, 659.25, 783.99, 880, 1046.5, 1318.5];
 
 const phrases: Record<string, { length: number; notes: Note[] }> = {
-  // Heard again and again until the call is taken: the caller's, then the called one's.
+  // Repeated until the call is answered: first the caller's sound, then that of the called user.
   "mediaincomingcall.mp3": {
     length: 4,
     notes: [
@@ -116,32 +116,32 @@ const phrases: Record<string, { length: number; notes: Note[] }> = {
       [E6, 0.4, 0.7, 0.45],
     ],
   },
-  // Keys: hardly more than a tap.
+  // Keystrokes: very short and quiet.
   "chattype.mp3": { length: 0.12, notes: [[G5, 0, 0.03, 0.14]] },
   "chatbs.mp3": { length: 0.12, notes: [[C5, 0, 0.03, 0.16]] },
   "chatret.mp3": { length: 0.25, notes: [[A5, 0, 0.08, 0.2]] },
 };
 
-/** Each sound's file name with its MP3 data. */
+/** Returns the file name and the MP3 data of each sound. */
 export const sounds = (): [name: string, data: Buffer][] =>
-  Object.entries(phrases).map(([name, { length, notes }]) => [name, encode(play(notes, length))]);
+  Object.entries(phrases).map(([name, { length, notes }]) => [name, encode(synthesize(notes, length))]);
 
-function play(notes: Note[], length: number): Int16Array {
+function synthesize(notes: Note[], length: number): Int16Array {
   const samples = new Float64Array(Math.round(length * rate));
-  for (const [frequency, start, fade, loudness] of notes) {
+  for (const [frequency, start, decay, volume] of notes) {
     for (let index = Math.round(start * rate); index < samples.length; index++) {
       const time = index / rate - start;
       const wave = 2 * Math.PI * frequency * time;
-      // The overtones fade faster than the tone, as in a struck bar; a soft start keeps it from clicking.
-      const tone = Math.sin(wave) + 0.35 * Math.sin(2 * wave) * Math.exp((-6 * time) / fade);
-      const overtone = 0.18 * Math.sin(4 * wave) * Math.exp((-14 * time) / fade);
-      const shape = Math.min(1, time / 0.004) * Math.exp((-4.5 * time) / fade);
-      samples[index]! += loudness * shape * (tone + overtone);
+      // As in a real bell, overtones decay faster than the fundamental. The short attack avoids a click.
+      const tone = Math.sin(wave) + 0.35 * Math.sin(2 * wave) * Math.exp((-6 * time) / decay);
+      const overtone = 0.18 * Math.sin(4 * wave) * Math.exp((-14 * time) / decay);
+      const envelope = Math.min(1, time / 0.004) * Math.exp((-4.5 * time) / decay);
+      samples[index]! += volume * envelope * (tone + overtone);
     }
   }
-  const silence = 0.02 * rate;
+  const fadeOut = 0.02 * rate;
   return Int16Array.from(samples, (sample, index) => {
-    const ending = Math.min(1, (samples.length - index) / silence);
+    const ending = Math.min(1, (samples.length - index) / fadeOut);
     return Math.round(Math.max(-1, Math.min(1, sample * ending)) * 32_767);
   });
 }

@@ -1,4 +1,4 @@
-// npm start [-- SWITCH ...]
-import { endOf, startClient } from "./client.ts";
+// npm start [-- SWITCH...]
+import { startClient, waitForExit } from "./client.ts";
 
-process.exitCode = await endOf(startClient(process.argv.slice(2)));
+process.exitCode = await waitForExit(startClient(process.argv.slice(2)));

@@ -2,11 +2,11 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "../../test/e2e/fixtures/client.ts";
 import { logIn } from "../../test/e2e/fixtures/session.ts";
-import { median, type Subject } from "./subject.ts";
+import { type Benchmark, median } from "./benchmark.ts";
 
-export const subject: Subject = {
+export const benchmark: Benchmark = {
   name: "a server command of the page and its answer",
-  atMost: 5,
+  limit: 5,
   async measure() {
     await using server = await startServer();
     await using client = await startClient({ server });

@@ -1,13 +1,13 @@
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startClient } from "../../test/e2e/fixtures/client.ts";
-import type { Subject } from "./subject.ts";
+import type { Benchmark } from "./benchmark.ts";
 
 const count = 20_000;
 const inFlight = 50;
 
-export const subject: Subject = {
+export const benchmark: Benchmark = {
   name: "a host command and its answer, 50 in flight",
-  atMost: 0.2,
+  limit: 0.2,
   async measure() {
     await using client = await startClient();
     const measured = await client.page.evaluate(

@@ -2,13 +2,13 @@ import { crowd } from "../../demo/organisation/crowd.ts";
 import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
 import { startClient } from "../../test/e2e/fixtures/client.ts";
 import { enter, logIn } from "../../test/e2e/fixtures/session.ts";
+import { type Benchmark, median } from "./benchmark.ts";
 import { temporaryFolder } from "./emptyPage.ts";
-import { median, type Subject } from "./subject.ts";
 
-export const subject: Subject = {
+export const benchmark: Benchmark = {
   name: "login into a directory of 50,000 people, the second time",
   against: "reading as many rows from IndexedDB",
-  atMost: 2,
+  limit: 2,
   async measure() {
     await using server = await startServer({ people: [...TRIAL_PEOPLE, ...crowd(50_000)] });
     using folder = temporaryFolder();
@@ -30,11 +30,11 @@ export const subject: Subject = {
       await client.page.getByText("Welcome").waitFor();
       readings.push(await client.page.evaluate(timeOfRows));
     }
-    return { measured: median(logins), least: median(readings), unit: "ms" };
+    return { measured: median(logins), baseline: median(readings), unit: "ms" };
   },
 };
 
-/** In the page: from the Enter key until everybody's name is known and the session goes on. */
+/** Runs in the page. Measures from the Enter key until the directory is loaded and the login continues. */
 async function timeOfLogin(): Promise<number> {
   const start = new Promise<number>((resolve) => {
     addEventListener("keydown", ({ key, timeStamp }) => key === "Enter" && resolve(timeStamp), true);
@@ -45,7 +45,7 @@ async function timeOfLogin(): Promise<number> {
   return (await end) - (await start);
 }
 
-/** In the page: the people of the directory once more, as a table is usually kept. */
+/** Runs in the page. Writes the directory to a plain IndexedDB table, as the baseline. */
 async function writeRows(): Promise<void> {
   const rows = (await ovComponents.root.dbConnect?.all("Users")) ?? [];
   const opening = indexedDB.open("bench");

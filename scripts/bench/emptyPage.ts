@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { Browser } from "../../shell/browser.ts";
 
-/** When the page painted this element, which must be the largest on it. */
+/** Resolves with the time when the page painted the given element, which must be the largest one. */
 export const painted = (selector: string) => `new Promise((resolve, reject) => new PerformanceObserver((list) => {
     const { element, startTime } = list.getEntries().at(-1);
     if (element?.matches("${selector}")) resolve(performance.timeOrigin + startTime);
@@ -16,10 +16,10 @@ export function temporaryFolder(): { path: string } & Disposable {
   return { path, [Symbol.dispose]: () => rmSync(path, { recursive: true, force: true, maxRetries: 5 }) };
 }
 
-/** With these the browser of a client runs, too, when a program looks into its page. */
+/** Clients under test run with the same switches. */
 const switches = ["--remote-debugging-port=0", `--disk-cache-dir=${devNull}`];
 
-/** The client's browser with a page of one word, and the time of its first painting. */
+/** Opens a page with a single word in the client's browser, and returns the time of its first paint. */
 export async function openEmptyPage(folder: string): Promise<{ browser: Browser; painted: number }> {
   const file = join(folder, "empty.html");
   writeFileSync(file, "<!doctype html><title>Empty</title>Orvane");

@@ -1,4 +1,4 @@
-// The other end of files that are measured: gives one over HTTP, and takes one over HTTP or as plain bytes of a socket.
+// A server for the benchmarks of file transfers: offers a file over HTTP, and accepts one over HTTP or a plain socket.
 import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
 import { createServer as createHttpServer } from "node:http";
@@ -18,7 +18,7 @@ const http = createHttpServer({ highWaterMark }, async (request, response) => {
     request.resume().on("end", () => response.end("{}"));
   }
 });
-/** Takes all that comes, up to the end, and confirms it. */
+/** Reads all data, then confirms it. */
 const plain = createServer({ allowHalfOpen: true, highWaterMark }, (socket) => {
   socket.resume().on("end", () => socket.end("taken"));
 });

@@ -7,12 +7,12 @@ const message = (index: number): object => ({
   Reactions: { Total: ["1F44D-1"], Details: { "13": "1F44D-" } },
 });
 
-/** What a busy session brings: single messages, and pages of a dialog's history between them. */
+/** The traffic of a busy session: single messages, and now and then a page of a dialog's history. */
 export const payloads = Array.from({ length: 20_000 }, (_, index) =>
   JSON.stringify(
     index % 50 ? message(index) : { UINWith: 13, Data: Array.from({ length: 50 }, (_, at) => message(at)) },
   ),
 );
 
-/** The same as the server sends it. */
+/** The payloads as command lines of the server's protocol. */
 export const lines = (): Buffer => Buffer.from(payloads.map((text) => commandLine(CMD.sc_private, text)).join(""));

@@ -1,7 +1,7 @@
 import { createServer } from "node:net";
 import { lines } from "./linePayloads.ts";
 
-/** A chat server in a process of its own that answers the probe, and then only talks. */
+/** A chat server in a separate process. It answers the client's probe, then only sends. */
 const stream = lines();
 const server = createServer((socket) => {
   socket.on("error", () => {});

@@ -7,17 +7,17 @@ import {
   KILL_ALL_CONNECTION,
   MakeClientConnection,
 } from "../../core/service/session/ovconnect.ts";
+import { type Benchmark, cpuTime, median } from "./benchmark.ts";
 import { payloads } from "./linePayloads.ts";
-import { median, type Subject, workTime } from "./subject.ts";
 
-export const subject: Subject = {
+export const benchmark: Benchmark = {
   name: "reading command lines from the socket",
   against: "JSON.parse of their payloads",
-  atMost: 1.5,
+  limit: 1.5,
   async measure() {
     const server = fork(new URL("./lineServer.ts", import.meta.url));
     const [{ port }] = await once(server, "message");
-    // In turns, so that both meet the machine in the same state.
+    // Alternating, so that changes in the machine's load affect both.
     const parsing: number[] = [];
     const reading: number[] = [];
     for (let run = 0; run < 25; run++) {
@@ -25,17 +25,17 @@ export const subject: Subject = {
       reading.push(await readLines(port));
     }
     server.disconnect();
-    return { measured: median(reading), least: median(parsing), unit: "ms" };
+    return { measured: median(reading), baseline: median(parsing), unit: "ms" };
   },
 };
 
-/** From the first line that the page gets to the last. */
+/** Measures from the first to the last line that is passed to the page. */
 async function readLines(port: number): Promise<number> {
   const { promise, resolve } = Promise.withResolvers<number>();
   let [received, start] = [0, 0];
   directSendWindowClient(() => {
-    if (received++ === 0) start = workTime();
-    if (received === payloads.length) resolve(workTime() - start);
+    if (received++ === 0) start = cpuTime();
+    if (received === payloads.length) resolve(cpuTime() - start);
   });
   MakeClientConnection(makeLoginContext(CMD.Login, { Host: "127.0.0.1", Port: port }));
   const time = await promise;
@@ -44,7 +44,7 @@ async function readLines(port: number): Promise<number> {
 }
 
 function parsePayloads(): number {
-  const start = workTime();
+  const start = cpuTime();
   for (const text of payloads) JSON.parse(text);
-  return workTime() - start;
+  return cpuTime() - start;
 }

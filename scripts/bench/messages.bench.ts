@@ -1,7 +1,7 @@
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "../../test/e2e/fixtures/client.ts";
 import { logIn } from "../../test/e2e/fixtures/session.ts";
-import { median, type Subject } from "./subject.ts";
+import { type Benchmark, median } from "./benchmark.ts";
 
 const texts = [
   "Good morning everyone",
@@ -11,10 +11,10 @@ const texts = [
   "1. first\r\n2. second\r\n3. third",
 ];
 
-export const subject: Subject = {
+export const benchmark: Benchmark = {
   name: "drawing 1,000 messages",
   against: "inserting the same finished markup",
-  atMost: 2,
+  limit: 2,
   async measure() {
     await using server = await startServer();
     server.say("boris", "ann", "Hello!");
@@ -34,7 +34,7 @@ export const subject: Subject = {
           void messages.offsetHeight;
           const start = performance.now();
           draw();
-          void messages.offsetHeight; // laid out
+          void messages.offsetHeight; // forces the layout
           return performance.now() - start;
         };
         const drawn = timed(() => {
@@ -54,7 +54,7 @@ export const subject: Subject = {
             };
             root.$broadcast("addChatMessage", [message]);
           }
-          // They would wait for others a little; taking some out brings them in at once.
+          // New messages are drawn in batches after a short delay. Removing messages draws the pending ones at once.
           root.$broadcast("clearPrivateMessages", [partner, [], false]);
         });
         const markup = messages.innerHTML;
@@ -66,8 +66,8 @@ export const subject: Subject = {
       }, texts);
     const runs = [];
     for (let run = 0; run < 10; run++) runs.push(await measure());
-    runs.shift(); // the first one compiles
+    runs.shift(); // includes the compilation of the scripts
     const measured = median(runs.map(({ drawn }) => drawn));
-    return { measured, least: median(runs.map(({ inserted }) => inserted)), unit: "ms" };
+    return { measured, baseline: median(runs.map(({ inserted }) => inserted)), unit: "ms" };
   },
 };

@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "../../test/e2e/fixtures/client.ts";
 import { logIn } from "../../test/e2e/fixtures/session.ts";
+import { type Benchmark, median } from "./benchmark.ts";
 import { temporaryFolder } from "./emptyPage.ts";
-import { median, type Subject } from "./subject.ts";
 
 const files = {
   "manifest.json": JSON.stringify({
@@ -24,17 +24,17 @@ const files = {
         bus.send("question", "?");
       });
       times.push(performance.now() - start);
-      // As people ask: not all at once.
+      // A short delay between the requests, as in normal use.
       await new Promise((resolve) => setTimeout(resolve, 5));
     }
-    // The first one has started the process.
+    // Without the first request, which started the process.
     node.textContent = JSON.stringify(times.slice(1));
   };`,
 };
 
-export const subject: Subject = {
+export const benchmark: Benchmark = {
   name: "a question of a plugin's screen to its background part, and the answer",
-  atMost: 5,
+  limit: 5,
   async measure() {
     using home = temporaryFolder();
     const folder = join(home.path, "echo");

@@ -4,12 +4,12 @@ import { join } from "node:path";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "../../test/e2e/fixtures/client.ts";
 import { loggedIn, logIn } from "../../test/e2e/fixtures/session.ts";
+import { type Benchmark, median } from "./benchmark.ts";
 import { temporaryFolder } from "./emptyPage.ts";
-import { median, type Subject } from "./subject.ts";
 
 const sample = join(import.meta.dirname, "../../plugins/glossary");
 
-/** Copies of a sample under names of their own, switched on. */
+/** Installs copies of a sample plugin under different IDs. */
 function addPlugins(home: string, count: number): void {
   const folders = Array.from({ length: count }, (_, index) => {
     const folder = join(home, `plugin-${index}`);
@@ -29,10 +29,10 @@ async function timeOfLogin(home: string): Promise<number> {
   return Date.now() - start;
 }
 
-export const subject: Subject = {
-  name: "start and remembered login with ten plugins that nobody has opened",
+export const benchmark: Benchmark = {
+  name: "start with a remembered login and ten enabled, unopened plugins",
   against: "the same without plugins",
-  atMost: 1.1,
+  limit: 1.1,
   async measure() {
     await using server = await startServer();
     using plain = temporaryFolder();
@@ -50,6 +50,6 @@ export const subject: Subject = {
       for (const [home, all] of Object.entries(times)) all.push(await timeOfLogin(home));
     }
     const [without = [], withPlugins = []] = Object.values(times);
-    return { measured: median(withPlugins), least: median(without), unit: "ms" };
+    return { measured: median(withPlugins), baseline: median(without), unit: "ms" };
   },
 };

@@ -1,17 +1,17 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { startHost } from "../../test/e2e/fixtures/client.ts";
+import { type Benchmark, median } from "./benchmark.ts";
 import { close, openEmptyPage, painted, temporaryFolder } from "./emptyPage.ts";
-import { median, type Subject } from "./subject.ts";
 
 async function timeOfClient(home: string): Promise<number> {
   const start = Date.now();
   await using client = await startHost({ home });
-  // Whoever looks at the page meanwhile holds it up.
+  // Connecting to the page earlier would slow it down.
   await client.logged("login form expected");
   await wait(1000);
   await client.openPage();
   const time = (await client.page.evaluate<number>(painted(".ov-login-logo"))) - start;
-  // One that is killed so soon leaves no compiled scripts to the next.
+  // Killed this early, the browser would not store its compiled scripts for the next start.
   await client.quit();
   return time;
 }
@@ -23,22 +23,22 @@ async function timeOfEmptyPage(folder: string): Promise<number> {
   return painted - start;
 }
 
-export const subject: Subject = {
+export const benchmark: Benchmark = {
   name: "start to a usable login form",
   against: "the browser opening an empty page",
-  atMost: 1.5,
+  limit: 1.5,
   async measure() {
     using folder = temporaryFolder();
-    // The first ones make the profiles. After that in turns, so that both meet the machine in the same state.
+    // The first runs create the profiles. The others alternate, so that changes in the machine's load affect both.
     await timeOfClient(folder.path);
     await timeOfEmptyPage(folder.path);
     const clients: number[] = [];
     const pages: number[] = [];
-    // A few can't tell a good day from a bad one.
+    // Many runs, because single ones vary a lot.
     for (let run = 0; run < 15; run++) {
       clients.push(await timeOfClient(folder.path));
       pages.push(await timeOfEmptyPage(folder.path));
     }
-    return { measured: median(clients), least: median(pages), unit: "ms" };
+    return { measured: median(clients), baseline: median(pages), unit: "ms" };
   },
 };

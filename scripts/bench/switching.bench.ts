@@ -1,13 +1,13 @@
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "../../test/e2e/fixtures/client.ts";
 import { logIn } from "../../test/e2e/fixtures/session.ts";
-import { median, type Subject } from "./subject.ts";
+import { type Benchmark, median } from "./benchmark.ts";
 
 const rows = "#dialogsListDialogs .ov-item";
 
-export const subject: Subject = {
+export const benchmark: Benchmark = {
   name: "switching between two open dialogs",
-  atMost: 50,
+  limit: 50,
   async measure() {
     await using server = await startServer();
     await Promise.all(["boris", "olena"].map((login) => server.flood(login, "ann", 1000, 50)));
@@ -18,7 +18,7 @@ export const subject: Subject = {
       await page.locator(rows).nth(row).click();
       await page.locator(".ov-frame:not([data-away]) .msgWrap").nth(49).waitFor();
     }
-    // Both dialogs go on while they are open: that is how long ones come about.
+    // More messages arrive while both dialogs are open, because that is how long conversations build up.
     await Promise.all(["boris", "olena"].map((login) => server.flood(login, "ann", 1000, 250)));
     await page.waitForTimeout(1000);
     const times = await page.evaluate(async (rows) => {

@@ -1,19 +1,19 @@
-import type { Subject } from "./subject.ts";
-import { transfers } from "./transfers.ts";
+import type { Benchmark } from "./benchmark.ts";
+import { prepareTransfers } from "./transfers.ts";
 
-export const subject: Subject = {
+export const benchmark: Benchmark = {
   name: "memory of the host while a file of 1 GB moves, above idle",
-  atMost: 60,
+  limit: 60,
   async measure() {
-    await using ways = await transfers();
+    await using transfers = await prepareTransfers();
     const idle = process.memoryUsage.rss();
-    let most = idle;
+    let peak = idle;
     const watch = setInterval(() => {
-      most = Math.max(most, process.memoryUsage.rss());
+      peak = Math.max(peak, process.memoryUsage.rss());
     }, 20);
-    await ways.upload();
-    await ways.download();
+    await transfers.upload();
+    await transfers.download();
     clearInterval(watch);
-    return { measured: (most - idle) / 1_048_576, unit: "MB" };
+    return { measured: (peak - idle) / 1_048_576, unit: "MB" };
   },
 };

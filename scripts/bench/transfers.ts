@@ -10,15 +10,18 @@ import { pipeline } from "node:stream/promises";
 import { fetchFile } from "../../core/service/tools/fetchFile.ts";
 import { hashFile } from "../../core/service/tools/hashFile.ts";
 import { sendFile } from "../../core/service/tools/sendFile.ts";
+import { cpuTime, median } from "./benchmark.ts";
 import { temporaryFolder } from "./emptyPage.ts";
-import { median, workTime } from "./subject.ts";
 
 const megabytes = 1024;
 const highWaterMark = 1 << 20;
 const options = { signal: new AbortController().signal, onProgress: () => {} };
 
-/** The ways of a large file between this process and a server, as the host goes them and in the plainest form. */
-export async function transfers() {
+/**
+ * Transfers of a large file between this process and a server: with the host's functions, and as plain copies for
+ * comparison.
+ */
+export async function prepareTransfers() {
   const folder = temporaryFolder();
   const path = join(folder.path, "large");
   const file = await open(path, "w");
@@ -29,8 +32,8 @@ export async function transfers() {
   const copy = join(folder.path, "copy");
   const session = () => ({ server: `http://127.0.0.1:${web}`, keys: { sid: "", uin: 0, cid: 0 } });
   const large = `http://127.0.0.1:${web}/files/large`;
-  // The types don't know this option.
-  const openLine = () => connect({ port: socket, host: "127.0.0.1", highWaterMark } as TcpNetConnectOpts);
+  // Node's types lack this option.
+  const openSocket = () => connect({ port: socket, host: "127.0.0.1", highWaterMark } as TcpNetConnectOpts);
   const agent = new Agent({ highWaterMark } as AgentOptions);
 
   return {
@@ -42,7 +45,7 @@ export async function transfers() {
       await pipeline(createReadStream(path, { highWaterMark }), async (blocks) => {
         for await (const block of blocks) hash.update(block);
       });
-      const line = openLine();
+      const line = openSocket();
       const taken = once(line, "end");
       line.resume();
       await pipeline(createReadStream(path, { highWaterMark }), line);
@@ -67,19 +70,19 @@ export async function transfers() {
   };
 }
 
-/** How much this process works for one way of the host, and for the plain one. */
-export async function compareWays(way: "upload" | "download", plainWay: "plainUpload" | "plainDownload") {
-  await using ways = await transfers();
-  const workOf = async (go: () => Promise<void>): Promise<number> => {
-    const start = workTime();
+/** Compares the CPU time of a transfer by the host with that of a plain copy. */
+export async function compareTransfers(name: "upload" | "download", plainName: "plainUpload" | "plainDownload") {
+  await using transfers = await prepareTransfers();
+  const cpuTimeOf = async (go: () => Promise<void>): Promise<number> => {
+    const start = cpuTime();
     await go();
-    return workTime() - start;
+    return cpuTime() - start;
   };
   const times = { host: [] as number[], plain: [] as number[] };
-  // In turns, so that both meet the machine in the same state.
+  // Alternating, so that changes in the machine's load affect both.
   for (let run = 0; run < 4; run++) {
-    times.plain.push(await workOf(ways[plainWay]));
-    times.host.push(await workOf(ways[way]));
+    times.plain.push(await cpuTimeOf(transfers[plainName]));
+    times.host.push(await cpuTimeOf(transfers[name]));
   }
-  return { measured: median(times.host), least: median(times.plain), unit: "ms" };
+  return { measured: median(times.host), baseline: median(times.plain), unit: "ms" };
 }

@@ -1,9 +1,9 @@
-import type { Subject } from "./subject.ts";
-import { compareWays } from "./transfers.ts";
+import type { Benchmark } from "./benchmark.ts";
+import { compareTransfers } from "./transfers.ts";
 
-export const subject: Subject = {
+export const benchmark: Benchmark = {
   name: "sending a file of 1 GB to the server",
   against: "its hash and a plain copy over a socket",
-  atMost: 1.25,
-  measure: () => compareWays("upload", "plainUpload"),
+  limit: 1.25,
+  measure: () => compareTransfers("upload", "plainUpload"),
 };
