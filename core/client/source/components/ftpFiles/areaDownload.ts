@@ -11,7 +11,7 @@ import { text as wording, words } from "../../ui/texts.ts";
 import { transferRow } from "../../ui/transferRow.ts";
 import type { FileArea } from "./fileArea.ts";
 
-/** The file that comes from the server's file area, or the last one that came. */
+/** The current or last download from the server's file area. */
 interface Download {
   name: string;
   path: string;
@@ -20,7 +20,7 @@ interface Download {
 }
 
 export class AreaDownload {
-  /** Nothing else can be asked of the server meanwhile. */
+  /** The file connection accepts no other request while a download runs. */
   isRunning = false;
   readonly #area: FileArea;
   readonly #changed: () => void;
@@ -47,21 +47,21 @@ export class AreaDownload {
     });
   }
 
-  /** The host asks where to put the file. */
+  /** Downloads a file. The host asks the user where to save it. */
   async start(path: string, { name, size }: FtpEntry): Promise<void> {
     if (this.isRunning) return;
     this.isRunning = true;
     this.#download = undefined;
     this.#changed();
-    let isHere = false;
+    let isSaved = false;
     try {
-      isHere = await this.#area.ask(() => askHost(CMD.ce_ftp_download, path, name, size));
+      isSaved = await this.#area.ask(() => askHost(CMD.ce_ftp_download, path, name, size));
     } catch (failure) {
       const { params: [reason] = [], message } = failure as Partial<HostRefusal>;
       toast(wording("area.broken", String(reason ?? message)), "error");
     }
     this.isRunning = false;
-    if (!isHere) this.#download = undefined;
+    if (!isSaved) this.#download = undefined;
     this.#changed();
     this.#ended();
   }

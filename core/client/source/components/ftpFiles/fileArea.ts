@@ -8,37 +8,39 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { text } from "../../ui/texts.ts";
 
-export type Place = "public" | "private";
+export type Section = "public" | "private";
 
-const answerTime = 10_000;
+const tokenTimeoutMs = 10_000;
 
-/** One folder of the server's file area at a time. Every visit takes a new token of the server. */
+/**
+ * One folder of the server's file area at a time. Each login to the area needs a new one-time token from the server.
+ */
 export class FileArea {
-  place: Place | undefined;
-  /** The folder on view, from the top of the place. */
+  section: Section | undefined;
+  /** Path of the shown folder within the section. */
   path = "/";
   entries: readonly FtpEntry[] = [];
   isBusy = false;
-  /** Why there is nothing to see. */
+  /** Error text, shown instead of the files. */
   problem = "";
   readonly #root: RootScope;
   readonly #changed: () => void;
   #isInside = false;
-  /** The last thing that the user wanted: the answer to an earlier one is no news. */
-  #wish = 0;
+  /** Number of the latest request. Answers to earlier ones are ignored. */
+  #latestRequest = 0;
 
   constructor(root: RootScope, changed: () => void) {
     this.#root = root;
     this.#changed = changed;
   }
 
-  /** Shows the top of a place, or the choice of places. */
-  enter(place: Place | undefined): void {
-    if (place !== this.place) {
+  /** Shows the top folder of a section, or the choice of sections if none is given. */
+  enter(section: Section | undefined): void {
+    if (section !== this.section) {
       this.leave();
       this.entries = [];
     }
-    this.place = place;
+    this.section = section;
     this.open("/");
   }
 
@@ -47,75 +49,77 @@ export class FileArea {
     void this.refresh();
   }
 
-  /** Shows what is in the folder now. */
+  /** Fetches the content of the shown folder. */
   async refresh(): Promise<void> {
-    const wish = ++this.#wish;
-    const { path, place } = this;
+    const request = ++this.#latestRequest;
+    const { path, section } = this;
     this.problem = "";
-    this.isBusy = place !== undefined;
+    this.isBusy = section !== undefined;
     this.#changed();
-    if (!place) return;
+    if (!section) return;
     let entries: readonly FtpEntry[] = [];
     let problem = "";
     try {
-      entries = (await this.ask(() => askHost(CMD.ce_ftp_list, path))).toSorted(inOrder);
+      entries = (await this.ask(() => askHost(CMD.ce_ftp_list, path))).toSorted(compareEntries);
     } catch (failure) {
       const { message, params: [reason] = [] } = failure as Partial<HostRefusal>;
       problem = reason ? `${text("area.failed")}: ${reason}` : (message ?? "");
     }
-    if (wish !== this.#wish) return;
+    if (request !== this.#latestRequest) return;
     Object.assign(this, { entries, problem, isBusy: false });
     this.#changed();
   }
 
-  /** Asks for something in the place on view. */
+  /** Runs a host request within the shown section, and logs in first if necessary. */
   async ask<Answer>(question: () => Promise<Answer>): Promise<Answer> {
-    const { place = "public" } = this;
+    const { section = "public" } = this;
     if (this.#isInside) {
       try {
         return await question();
       } catch (failure) {
-        // Servers drop visitors who say nothing for long.
+        // The server closes idle connections: log in again.
         if ((failure as { code?: number }).code !== CMD.errHost.eFtpNotConnected) throw failure;
       }
     }
-    const { Where, Token } = await this.#token(place);
+    const { Where, Token } = await this.#token(section);
     await askHost(CMD.ce_ftp_login, Where, Token);
     this.#isInside = true;
     return question();
   }
 
-  /** The next look begins with a new visit. */
+  /** Logs out. The next request logs in again. */
   leave(): void {
-    this.#wish++;
+    this.#latestRequest++;
     this.isBusy = false;
     if (this.#isInside) tellHost(CMD.ce_ftp_quit);
     this.#isInside = false;
   }
 
-  /** Opens a place in the system's file manager, which gets the token that nobody here waits for. */
-  showOutside(place: Place): void {
-    const [code, ...args] = tokenRequest(place);
+  /**
+   * Opens a section in the system's file manager. That happens when the token arrives, as no request here waits for it.
+   */
+  showOutside(section: Section): void {
+    const [code, ...args] = tokenRequest(section);
     this.#root.SendCMDToServer([code, ovConst.SessionID, ...args]);
   }
 
-  async #token(place: Place): Promise<{ Where: string; Token: string }> {
-    const marks = { tokenWhere: placeName(place), tokenType: ovConst.tokenTypes.ONETIME };
-    const token = await askServer(this.#root, tokenRequest(place), { ...marks, patience: answerTime });
+  async #token(section: Section): Promise<{ Where: string; Token: string }> {
+    const marks = { tokenWhere: tokenName(section), tokenType: ovConst.tokenTypes.ONETIME };
+    const token = await askServer(this.#root, tokenRequest(section), { ...marks, patience: tokenTimeoutMs });
     if (!token) throw new Error(text("area.noAnswer"));
     return token;
   }
 }
 
-const placeName = (place: Place): string =>
-  `ftp_${place === "public" ? "public" : "personal"}_token_${ovConst.UserInfo.UIN}`;
+const tokenName = (section: Section): string =>
+  `ftp_${section === "public" ? "public" : "personal"}_token_${ovConst.UserInfo.UIN}`;
 
-function tokenRequest(place: Place): [typeof CMD.cs_create_token, ...CommandArgument[]] {
+function tokenRequest(section: Section): [typeof CMD.cs_create_token, ...CommandArgument[]] {
   const expired = ovService.tokenExpireUTC(ovConst.serviceTokenLifeDays);
-  return [CMD.cs_create_token, placeName(place), "", ovConst.tokenTypes.ONETIME, expired, false];
+  return [CMD.cs_create_token, tokenName(section), "", ovConst.tokenTypes.ONETIME, expired, false];
 }
 
 export const isFolder = ({ type }: FtpEntry): boolean => Number(type) !== 0;
 
-const inOrder = (a: FtpEntry, b: FtpEntry): number =>
+const compareEntries = (a: FtpEntry, b: FtpEntry): number =>
   Number(isFolder(b)) - Number(isFolder(a)) || a.name.localeCompare(b.name);

@@ -14,46 +14,46 @@ import { scheduleDraw } from "../../ui/scheduleDraw.ts";
 import { searchKey } from "../../ui/searchKey.ts";
 import { type TextKey, text } from "../../ui/texts.ts";
 import { AreaDownload } from "./areaDownload.ts";
-import { FileArea, isFolder, type Place } from "./fileArea.ts";
+import { FileArea, isFolder, type Section } from "./fileArea.ts";
 
 const { RS } = CMD;
 
-const places: { place: Place; right: number; icon: string; label: TextKey }[] = [
-  { place: "public", right: RS.QFTPPublic, icon: "users", label: "area.everybody" },
-  { place: "private", right: RS.QFTPPersonal, icon: "user", label: "area.own" },
+const sections: { section: Section; right: number; icon: string; label: TextKey }[] = [
+  { section: "public", right: RS.QFTPPublic, icon: "users", label: "area.everybody" },
+  { section: "private", right: RS.QFTPPersonal, icon: "user", label: "area.own" },
 ];
 
-/** As in ftpFiles.css. */
+/** In pixels, as in ftpFiles.css. */
 const rowHeight = 34;
 
-/** The files that lie on the server for everybody, and the user's own ones. */
+/** The server's file area: files that are shared with everyone, and the user's own. */
 export function createView(root: RootScope): View<"CommonFiles"> {
   let element: HTMLElement | undefined;
-  let wanted = "";
+  let filterText = "";
   const draw = scheduleDraw(() => element && render(panel(), element));
   const area = new FileArea(root, draw);
   const download = new AreaDownload(root, area, draw, () => {
-    // Nobody looks any more, and nothing is under way.
+    // The view was closed during the download, so the connection is no longer needed.
     if (!element) area.leave();
   });
-  /** Where the keys stand. */
+  /** Index of the row that the keyboard acts on. */
   let active = 0;
   const list = new LongList<FtpEntry>(rowHeight, entryRow, ({ name }) => name);
   const rows = list.element;
   rows.id = "areaFiles";
   rows.classList.add("ov-area-rows");
   rows.role = "listbox";
-  rows.addEventListener("keydown", press);
+  rows.addEventListener("keydown", onKeydown);
   const field = ovService.FilterFiled({
     filter: (found) => {
-      wanted = found;
+      filterText = found;
       active = 0;
       draw();
     },
     keyEvents: {
       [ovConst.keyCodes.adown]: () => rows.focus(),
-      // What was found is drawn first.
-      [ovConst.keyCodes.enter]: () => queueMicrotask(() => wanted && list.items[0] && open(list.items[0])),
+      // Waits until the filtered list has been drawn.
+      [ovConst.keyCodes.enter]: () => queueMicrotask(() => filterText && list.items[0] && open(list.items[0])),
     },
   });
 
@@ -61,19 +61,19 @@ export function createView(root: RootScope): View<"CommonFiles"> {
 
   function open(entry: FtpEntry): void {
     if (area.isBusy) return;
-    if (isFolder(entry)) go(() => area.open(pathOf(entry)));
+    if (isFolder(entry)) navigate(() => area.open(pathOf(entry)));
     else download.start(pathOf(entry), entry);
   }
 
-  /** The connection is busy while a file comes over it. */
-  function go(step: () => void): void {
+  /** Opens another folder. Does nothing during a download, which occupies the connection. */
+  function navigate(step: () => void): void {
     if (download.isRunning) return;
     field.clearFilter();
     active = 0;
     step();
   }
 
-  function press(event: KeyboardEvent): void {
+  function onKeydown(event: KeyboardEvent): void {
     if (event.ctrlKey || event.altKey || event.metaKey) return;
     const next = list.step(event.key, active);
     const entry = list.items[active];
@@ -89,40 +89,40 @@ export function createView(root: RootScope): View<"CommonFiles"> {
   function back(): void {
     const { path } = area;
     if (path === "/") enter(undefined);
-    else go(() => area.open(path.slice(0, path.lastIndexOf("/")) || "/"));
+    else navigate(() => area.open(path.slice(0, path.lastIndexOf("/")) || "/"));
   }
 
-  function enter(place: Place | undefined): void {
-    go(() => area.enter(place));
-    focusSoon(() => (place ? rows : element?.querySelector<HTMLElement>(".ov-area-place > button")), 0);
+  function enter(section: Section | undefined): void {
+    navigate(() => area.enter(section));
+    focusSoon(() => (section ? rows : element?.querySelector<HTMLElement>(".ov-area-place > button")), 0);
   }
 
   function panel(): TemplateResult {
     return html`<div class="ov-panel">
-      ${area.place ? html`${field.element}${head(area.place)}${content()}` : choice()}${download.strip()}
+      ${area.section ? html`${field.element}${head(area.section)}${content()}` : choice()}${download.strip()}
     </div>`;
   }
 
   function choice(): Content {
-    const allowed = places.filter(({ right }) => ovService.checkRights(right));
+    const allowed = sections.filter(({ right }) => ovService.checkRights(right));
     return html`<div class="ov-area-places">
       ${allowed.map(
         (row) => html`<div class="ov-area-place">
-          <button type="button" class="ov-area-row" @click=${() => enter(row.place)}>
+          <button type="button" class="ov-area-row" @click=${() => enter(row.section)}>
             ${icon(row.icon)}<span class="ov-cut">${text(row.label)}</span>
           </button>
           ${toolButton({
             icon: "external-link",
             label: ovService.Lang(705),
-            run: ({ detail }) => detail < 2 && area.showOutside(row.place),
+            run: ({ detail }) => detail < 2 && area.showOutside(row.section),
           })}
         </div>`,
       )}
     </div>`;
   }
 
-  function head(place: Place): Content {
-    const label = text(places.find((row) => row.place === place)?.label ?? "area.everybody");
+  function head(section: Section): Content {
+    const label = text(sections.find((row) => row.section === section)?.label ?? "area.everybody");
     const path = ovService.readableFileName(area.path);
     const { currentDownloadFolder: downloads } = ovConst;
     const showDownloads = () => tellHost(CMD.ce_file_open_folder, downloads);
@@ -134,17 +134,17 @@ export function createView(root: RootScope): View<"CommonFiles"> {
   }
 
   function content(): Content {
-    const found = area.entries.filter(({ name }) => searchKey(name).includes(wanted));
+    const found = area.entries.filter(({ name }) => searchKey(name).includes(filterText));
     active = Math.max(Math.min(active, found.length - 1), 0);
     list.items = found;
     rows.ariaDisabled = `${download.isRunning}`;
     rows.ariaBusy = `${area.isBusy}`;
-    // The list stays in its place: the keys may be in it.
-    return html`<div class="ov-area-content">${rows}${found.length ? nothing : area.isBusy ? loadingState() : nobody()}</div>`;
+    // The list is rendered even if it is empty: removing it would lose the focus.
+    return html`<div class="ov-area-content">${rows}${found.length ? nothing : area.isBusy ? loadingState() : emptyContent()}</div>`;
   }
 
-  function nobody(): Content {
-    if (!area.problem) return emptyState("folder-open-o", text(wanted ? "area.notFound" : "area.empty"));
+  function emptyContent(): Content {
+    if (!area.problem) return emptyState("folder-open-o", text(filterText ? "area.notFound" : "area.empty"));
     const retry = () => {
       void area.refresh();
       focusSoon(() => rows, 0);
@@ -163,7 +163,7 @@ export function createView(root: RootScope): View<"CommonFiles"> {
       ?data-active=${index === active}
       title=${size ? `${name}, ${size}` : name}
       @click=${({ detail }: MouseEvent) => {
-        // The second half of a double click would meet what the folder shows by then.
+        // The second click of a double click would open an entry of the folder that the first one has opened.
         if (detail < 2) open(entry);
       }}
     >
@@ -173,8 +173,8 @@ export function createView(root: RootScope): View<"CommonFiles"> {
   }
 
   return {
-    show(place) {
-      element = place;
+    show(container) {
+      element = container;
       draw();
       if (!download.isRunning) void area.refresh();
     },

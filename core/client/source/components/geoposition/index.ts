@@ -13,7 +13,7 @@ import { resizer } from "../../ui/resizer.ts";
 import { text, words } from "../../ui/texts.ts";
 import { periods } from "./periods.ts";
 
-const smallest = 190;
+const minHeight = 190;
 const { ALL, ANDROID, IOS } = CMD.ClientType;
 
 interface Choice {
@@ -21,7 +21,7 @@ interface Choice {
   label: string;
 }
 
-/** Shows above the messages where the partner of the open dialog has been. */
+/** Shows above the messages a map of where the dialog's partner has been. */
 export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): void } {
   let opened: { dialog: OpenDialog; frame: HTMLIFrameElement; end: AbortController } | undefined;
   let height = 0;
@@ -29,7 +29,7 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
   let period = 1;
   let isEmpty = false;
   let applications: Choice[] = [];
-  let times: Choice[] = [];
+  let periodChoices: Choice[] = [];
 
   function open(dialog: OpenDialog): void {
     if (opened) return;
@@ -41,27 +41,27 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
     const end = new AbortController();
     const { signal } = end;
     opened = { dialog, frame, end };
-    // Not with each drawing: new entries take the keyboard from a list that is open.
+    // Not rebuilt with each drawing: new items would take the focus from an open list.
     applications = [
       { value: ALL, label: ovService.Lang(741) },
       { value: ANDROID, label: "Android" },
       { value: IOS, label: "iOS" },
     ];
-    times = periods.map(([label], index) => ({ value: String(index), label: ovService.Lang(label) }));
+    periodChoices = periods.map(([label], index) => ({ value: String(index), label: ovService.Lang(label) }));
     isEmpty = false;
-    height ||= Math.max(smallest, Math.round(innerHeight / 3));
-    addEventListener("message", ({ source, data }) => source === frame.contentWindow && hear(data), { signal });
+    height ||= Math.max(minHeight, Math.round(innerHeight / 3));
+    addEventListener("message", ({ source, data }) => source === frame.contentWindow && onMapMessage(data), { signal });
     root.$on("fillChatFrame", () => root.GetChatTypeID() !== dialog.id && close(), { signal });
     root.$on("hideChatFrame", close, { signal });
     root.hotKeyDispatcher.addPreset(frame.id, [{ key: ovConst.keyCodes.esc, func: close, lockPrev: true }], document);
     strips.changed();
   }
 
-  function hear(news: unknown): void {
-    if (news === "geo_ready") refresh();
-    if (news !== "geo_anyClick") return;
+  function onMapMessage(data: unknown): void {
+    if (data === "geo_ready") refresh();
+    if (data !== "geo_anyClick") return;
     closeMenu();
-    // The map's frame would keep what is typed next, and the window's keys.
+    // Otherwise the map's frame keeps the focus, and with it the typed text and the window's shortcuts.
     root.$broadcast("focusToEnterChat");
   }
 
@@ -74,11 +74,11 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
   }
 
   function refresh(): void {
-    const asked = opened;
-    if (!asked) return;
-    const { number } = asked.dialog;
+    const requested = opened;
+    if (!requested) return;
+    const { number } = requested.dialog;
     const [from, to] = (periods[period] ?? periods[1])![1](new Date()).map((time) => ovService.utcTime(time, true));
-    const question = `${application} ${period}`;
+    const selection = `${application} ${period}`;
     root.SendCMDToServer([CMD.cs_get_user_gps_position, ovConst.SessionID, number]);
     root.SendCMDToServer([
       CMD.cs_get_user_gps_history,
@@ -88,10 +88,10 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
       to ?? "",
       application,
       ({ Data }) => {
-        // The map may show somebody else by now, or another time.
-        if (opened !== asked || question !== `${application} ${period}`) return;
+        // By now, the map may show another person or period.
+        if (opened !== requested || selection !== `${application} ${period}`) return;
         const coords = Data.flatMap(({ Latitude = Number.NaN, Longitude = Number.NaN, dtUTC }): MapPoints["coords"] => {
-          // A map that is to show a place beside the earth draws for ever.
+          // With coordinates outside these ranges, the map would never stop drawing.
           const isPlace = Math.abs(Latitude) <= 90 && Math.abs(Longitude) <= 180;
           const title = ovService.utcTime(dtUTC, false, "dd.mm.yyyy hh:nn");
           return isPlace ? [{ coords: [Latitude, Longitude], title }] : [];
@@ -99,7 +99,7 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
         isEmpty = !coords.length;
         strips.changed();
         const points: MapPoints = { name: "orvaneGeoCoords", coords };
-        asked.frame.contentWindow?.postMessage(points, "*");
+        requested.frame.contentWindow?.postMessage(points, "*");
       },
     ]);
   }
@@ -127,7 +127,7 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
         ${choice("geoClientType", text("map.application"), applications, application, (value) => {
           application = value;
         })}
-        ${choice("geoTimeLine", text("map.period"), times, String(period), (value) => {
+        ${choice("geoTimeLine", text("map.period"), periodChoices, String(period), (value) => {
           period = Number(value);
         })}
         ${toolButton({ icon: "refresh", label: ovService.Lang(734), run: refresh })}
@@ -139,7 +139,7 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
         label: text("map.resize"),
         sized: () => document.getElementById("googleMapsContainer"),
         resize(wanted) {
-          height = Math.max(smallest, Math.min(wanted, innerHeight - 330));
+          height = Math.max(minHeight, Math.min(wanted, innerHeight - 330));
           strips.changed();
         },
       })}`;

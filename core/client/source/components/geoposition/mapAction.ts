@@ -6,7 +6,7 @@ import { dialogActions } from "../../service/contributionPoints.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
 
-/** Offers the map of where a person has been, in the head of his dialog and in his card. */
+/** Adds the map of a person's positions to the header of their dialog and to their card. */
 export function addGeoposition(root: RootScope, getDialog: () => OpenDialog | undefined): void {
   const withPanel = lazyLoad(async () => (await import("./index.ts")).geopositionPanel(root));
   const right = CMD.RS.QAllowViewUserGeoPosition;

@@ -1,14 +1,14 @@
 import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 
-/** The times that can be chosen at the map, with the numbers of their texts. Each counts from the moment of the question. */
+/** Periods that the map offers, with the numbers of their texts. Each is counted back from the time of the request. */
 
 const minute = 60_000;
 const day = 24 * 60 * minute;
 
-/** Midnight so many days ago. The clock may have been changed in between. */
+/** Midnight `ago` days before `now`. Counts calendar days, as days with a clock change don't have 24 hours. */
 const midnight = (now: Date, ago = 0) => new Date(now.getFullYear(), now.getMonth(), now.getDate() - ago);
 
-/** The same day of the month before, or its last one. */
+/** The same day of the previous month, or the last day of that month if it is shorter. */
 function monthAgo(now: Date): Date {
   const before = new Date(now);
   before.setMonth(now.getMonth() - 1);
