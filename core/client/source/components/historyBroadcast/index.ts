@@ -30,13 +30,13 @@ interface Recipient {
 const year = 365;
 const rowHeight = 44;
 
-/** What the user has sent to many within a year, by those who got it. */
+/** Broadcasts that the user has sent within a year, grouped by recipient. */
 export function createView(root: RootScope): View<"HistoryBroadcast"> {
   const manager = new DownloadUploadManager(root, { name: "HistoryBroadcast" });
   manager.listen(root);
   const list = new LongList<Recipient>(rowHeight, row, ({ UIN }) => UIN);
   list.element.addEventListener("keydown", gridKeys);
-  let place: HTMLElement | undefined;
+  let container: HTMLElement | undefined;
   let chosen: Recipient | undefined;
   let isLoaded = false;
 
@@ -46,7 +46,7 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
     root.SendCMDToServer([
       CMD.cs_get_broadcasts_history,
       ovConst.SessionID,
-      // A day more: it is the server that reads these local times, and it may stand where the day is further on.
+      // Ends a day in the future: the server reads these local times in its own time zone, which may be ahead.
       ...[2, time(year), time(-1)],
       (broadcasts) => {
         const recipients = new Map<number, Recipient>();
@@ -61,29 +61,29 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
             recipients.set(UIN, known);
           }
         }
-        const take = () => {
+        const showRecipients = () => {
           isLoaded = true;
           const all = [...recipients.values()];
           chosen = recipients.get(chosen?.UIN ?? 0) ?? all[0];
           list.items = all;
           draw();
         };
-        if (isLoaded) whenPointerIdle(take);
-        else take();
+        if (isLoaded) whenPointerIdle(showRecipients);
+        else showRecipients();
       },
     ]);
   }
 
   function draw(): void {
-    if (place?.hidden !== false) return;
+    if (container?.hidden !== false) return;
     const content = list.items.length
       ? html`<div class="ov-broadcast-recipients">${list.element}</div>
           ${keyed(
-            chosen, // each begins with the newest
+            chosen, // a new element for each recipient starts at the top
             html`<div class="ov-sent-broadcasts">${chosen?.broadcasts.map((broadcast) => card(broadcast, chosen as Recipient))}</div>`,
           )}`
       : emptyState("bullhorn", ovService.Lang(660));
-    drawFramePage(place, {
+    drawFramePage(container, {
       title: ovService.Lang(665),
       close: () => root.leavePage(),
       wide: true,
@@ -136,7 +136,7 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
 
   return {
     show(element) {
-      place = element;
+      container = element;
       draw();
       load();
     },

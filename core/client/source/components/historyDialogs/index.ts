@@ -14,20 +14,20 @@ import { searchKey } from "../../ui/searchKey.ts";
 import { text } from "../../ui/texts.ts";
 import { longDate } from "../../ui/times.ts";
 
-/** A day, or somebody with whom the user has last talked on it. */
+/** A day heading, or a person with whom the user last talked on that day. */
 type Row = string | HistoryDialog;
 
 const rowHeight = 40;
 const { adown, enter } = ovConst.keyCodes;
 
-/** With whom the user has talked, by days, the last one first. */
+/** People with whom the user has talked, grouped by day, latest first. */
 export function createView(root: RootScope): View<"HistoryDialogs"> {
-  let place: HTMLElement | undefined;
+  let container: HTMLElement | undefined;
   let field: HTMLElement | undefined;
-  let wanted = "";
+  let filterText = "";
   const list = new LongList<Row>(rowHeight, row, (item) => (typeof item === "string" ? item : item.UIN));
   list.element.addEventListener("keydown", gridKeys);
-  /** Does something with the first of those who were found, once they are drawn. */
+  /** Returns a key handler that runs `act` on the first match, once the matches have been drawn. */
   const withFirst = (act: (row: HTMLElement) => void) => () => {
     queueMicrotask(() => {
       const first = list.element.querySelector("button");
@@ -36,17 +36,19 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
     return true;
   };
 
-  /** The list keeps the name of the first day. Only for who has left the organisation there is no other. */
-  function nameNow({ UIN, DisplayName }: HistoryDialog): string {
+  /**
+   * The history stores the name from the first conversation. It is only used for people who have left the directory.
+   */
+  function currentName({ UIN, DisplayName }: HistoryDialog): string {
     const { ChangeID = -1, DisplayName: known = "" } = root.$broadcast("getUserSmallInfo", [UIN]) ?? {};
     return ChangeID < 0 ? DisplayName : known;
   }
 
   const draw = scheduleDraw(() => {
-    if (place?.hidden !== false) return;
+    if (container?.hidden !== false) return;
     const dialogs = Object.values(root.$broadcast("getHistoryDialogs") ?? {})
-      .map((dialog) => ({ ...dialog, DisplayName: nameNow(dialog) }))
-      .filter(({ DisplayName }) => searchKey(DisplayName).includes(wanted))
+      .map((dialog) => ({ ...dialog, DisplayName: currentName(dialog) }))
+      .filter(({ DisplayName }) => searchKey(DisplayName).includes(filterText))
       .map((dialog) => [ovService.sortableDate(dialog.dtLastMessage), dialog] as const)
       .sort(([a], [b]) => (a < b ? 1 : -1));
     list.items = dialogs.flatMap(([, dialog], index): Row[] => {
@@ -55,9 +57,9 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
     });
     render(
       html`<div class="ov-panel">
-        ${field}${list.items.length ? list.element : emptyState("history", wanted ? ovService.Lang(660) : text("dialogs.noHistory"))}
+        ${field}${list.items.length ? list.element : emptyState("history", filterText ? ovService.Lang(660) : text("dialogs.noHistory"))}
       </div>`,
-      place,
+      container,
     );
   });
 
@@ -81,11 +83,11 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
 
   return {
     show(element) {
-      place = element;
+      container = element;
       field ??= ovService.FilterFiled({
         id: "filterHistoryDialogs",
         filter(typed) {
-          wanted = typed;
+          filterText = typed;
           draw();
         },
         noClearBtn: true,
@@ -96,7 +98,7 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
   };
 }
 
-/** "05.03.2026" */
+/** Returns the date of the last message, such as "05.03.2026". */
 function dayOf({ dtLastMessage }: HistoryDialog): string {
   return dtLastMessage.slice(0, 10);
 }

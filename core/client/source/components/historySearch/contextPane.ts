@@ -13,14 +13,14 @@ export type Hit = ServerMessages[typeof CMD.sc_search_history]["Items"][number];
 type Direction = "around" | "older" | "newer";
 
 const radius = 10;
-const step = 20;
-/** Pixels from the edge at which more is fetched. */
+const pageSize = 20;
+/** Distance from the top or bottom, in pixels, at which more messages are fetched. */
 const edge = 60;
-const flashTime = 7000;
-/** The renderer places messages of history in turns. */
-const drawingTime = 700;
+const flashMs = 7000;
+/** How long to wait for the renderer, which draws history messages in batches. */
+const maxDrawMs = 700;
 
-/** The messages around a hit, drawn as in the dialog; more come as the reader scrolls. */
+/** Shows the messages around a search hit, drawn as in the dialog, and loads more as the user scrolls. */
 export class ContextPane {
   readonly element = document.createElement("div");
   readonly #root: RootScope;
@@ -30,20 +30,20 @@ export class ContextPane {
   #drawn = new Set<number>();
   #ended = new Set<Direction>();
   #isBusy = false;
-  /** Grows whenever the pane begins anew: what was asked for before that comes too late. */
+  /** Incremented by each reset, so that answers to earlier requests are ignored. */
   #generation = 0;
 
   constructor(root: RootScope) {
     this.#root = root;
     this.element.className = "ov-history-context";
     this.#frames.initView(this.element);
-    this.element.addEventListener("scroll", () => this.#reachOn(), { capture: true, passive: true });
-    // A few short messages fill no pane, and then nothing scrolls.
-    this.element.addEventListener("wheel", ({ deltaY }) => this.#reachOn(Math.sign(deltaY)), { passive: true });
-    this.element.addEventListener("keydown", press);
+    this.element.addEventListener("scroll", () => this.#loadMore(), { capture: true, passive: true });
+    // A pane that isn't full doesn't scroll, so the mouse wheel loads more messages.
+    this.element.addEventListener("wheel", ({ deltaY }) => this.#loadMore(Math.sign(deltaY)), { passive: true });
+    this.element.addEventListener("keydown", onKeydown);
   }
 
-  /** Draws into this pane, until `leave`. */
+  /** Directs history messages into this pane, and clears it. */
   enter(scope: SearchScope): void {
     this.#scope = scope;
     this.#root.$broadcast("setHistoryContext", [this.#frames]);
@@ -61,7 +61,7 @@ export class ContextPane {
 
   show(hit: Hit): void {
     if (this.#drawn.has(hit.MsgID)) {
-      this.#point(hit.MsgID);
+      this.#highlight(hit.MsgID);
       return;
     }
     this.reset();
@@ -80,15 +80,15 @@ export class ContextPane {
     this.#isBusy = true;
     const history = await this.#ask(`${first}-${last}`);
     if (generation !== this.#generation) return;
-    const news = (history?.Data ?? []).filter(({ Idx }) => !this.#drawn.has(Idx)).sort((a, b) => a.Idx - b.Idx);
-    // The server may have lost what it still finds.
-    if (!news.length && hit) news.push(messageOf(hit));
-    // As long as the server doesn't say, the next look asks again.
-    if (history && !news.length) this.#ended.add(direction);
-    await this.#draw(direction, news);
+    const messages = (history?.Data ?? []).filter(({ Idx }) => !this.#drawn.has(Idx)).sort((a, b) => a.Idx - b.Idx);
+    // The server may still find a message that its history no longer has. Then the hit itself is drawn.
+    if (!messages.length && hit) messages.push(messageOf(hit));
+    // Without an answer, the end isn't known, and the next scroll requests these messages again.
+    if (history && !messages.length) this.#ended.add(direction);
+    await this.#draw(direction, messages);
     if (generation !== this.#generation) return;
     this.#isBusy = false;
-    if (hit) this.#point(hit.MsgID);
+    if (hit) this.#highlight(hit.MsgID);
   }
 
   #ask(range: string): Promise<{ Data?: readonly ChatMessageRecord[] } | undefined> {
@@ -97,9 +97,9 @@ export class ContextPane {
     return askServer(this.#root, [command, ID, range]);
   }
 
-  /** Those who read on keep the messages where they are. */
-  async #draw(direction: Direction, news: ChatMessageRecord[]): Promise<void> {
-    if (!news.length) return;
+  /** Draws messages above or below the others, and keeps the scroll position. */
+  async #draw(direction: Direction, messages: ChatMessageRecord[]): Promise<void> {
+    if (!messages.length) return;
     const { Kind, ID } = this.#scope as SearchScope;
     const id = Kind === "conf" ? this.#root.createHistoryUID(ID) : this.#root.createHistoryUIN(ID);
     this.#frame ??= this.#frames.get(id);
@@ -107,15 +107,15 @@ export class ContextPane {
     const { element, container } = this.#frame;
     const [height, top] = [element.scrollHeight, element.scrollTop];
     const isDown = direction === "newer";
-    const awaited = container.querySelectorAll("[Idx]").length + 1;
-    for (const message of isDown ? news : news.toReversed()) {
+    const expectedCount = container.querySelectorAll("[Idx]").length + 1;
+    for (const message of isDown ? messages : messages.toReversed()) {
       this.#drawn.add(message.Idx);
       const complete = this.#complete(message, isDown ? "foot" : "head");
       this.#root.$broadcast("messageFound", [ID, complete]);
       this.#root.$broadcast("historyMessage", [complete]);
     }
-    const until = performance.now() + drawingTime;
-    while (container.querySelectorAll("[Idx]").length < awaited && performance.now() < until) await nextFrame();
+    const until = performance.now() + maxDrawMs;
+    while (container.querySelectorAll("[Idx]").length < expectedCount && performance.now() < until) await nextFrame();
     await nextFrame();
     if (direction === "older") element.scrollTop = top + element.scrollHeight - height;
     else if (isDown) element.scrollTop = top;
@@ -127,40 +127,43 @@ export class ContextPane {
     const Nick = message.Nick || this.#root.getDisplayName(author) || `UIN ${author}`;
     const partner = ovService.IM(author) ? ID : ovConst.UserInfo.UIN;
     const people = Kind === "conf" ? { UID: ID, UIN: author } : { UINFrom: author, UINTo: message.UINTo ?? partner };
-    const manner = { History: true, noNotify: true, noScrollDown: true, __historyPlace: place } as const;
+    const flags = { History: true, noNotify: true, noScrollDown: true, __historyPlace: place } as const;
     const { UID: _uid, ...rest } = message;
-    return { ...rest, ...people, ...manner, Nick };
+    return { ...rest, ...people, ...flags, Nick };
   }
 
-  #point(index: number): void {
+  #highlight(index: number): void {
     const message = this.#frame?.container.querySelector(`[Idx="${index}"]`);
     if (!message) return;
     message.scrollIntoView({ block: "center" });
     const body = message.querySelector<HTMLElement>(".msgWrap");
-    if (body) leadTo(body);
+    if (body) makeTabStop(body);
     message.classList.add("ovMsgFlash");
-    setTimeout(() => message.classList.remove("ovMsgFlash"), flashTime);
+    setTimeout(() => message.classList.remove("ovMsgFlash"), flashMs);
   }
 
-  #reachOn(direction = 0): void {
+  #loadMore(direction = 0): void {
     const element = this.#frame?.element;
     if (!element || this.#isBusy || !this.#drawn.size) return;
     const below = element.scrollHeight - element.clientHeight - element.scrollTop;
     const first = Math.min(...this.#drawn);
     if (direction <= 0 && element.scrollTop <= edge && !this.#ended.has("older") && first > 1) {
-      void this.#load("older", Math.max(first - step, 1), first - 1);
+      void this.#load("older", Math.max(first - pageSize, 1), first - 1);
       return;
     }
     const next = Math.max(...this.#drawn) + 1;
     const newest = this.#newest();
     if (direction >= 0 && below <= edge && !this.#ended.has("newer") && !(newest && next > newest)) {
-      void this.#load("newer", next, newest ? Math.min(next + step - 1, newest) : next + step - 1);
+      void this.#load("newer", next, newest ? Math.min(next + pageSize - 1, newest) : next + pageSize - 1);
     }
   }
 }
 
-/** As in the dialog: the arrows go from one message to the next, Enter opens its menu, or what stands in it. */
-function press(event: KeyboardEvent): void {
+/**
+ * As in the dialog, the arrow keys move between messages. Enter opens a message's menu, or the focused file or name in
+ * it.
+ */
+function onKeydown(event: KeyboardEvent): void {
   const { key } = event;
   const target = event.target as HTMLElement;
   if (key === "Enter" && target.matches(".openOrDownloadFile, .quoteUserName")) target.click();
@@ -171,13 +174,13 @@ function press(event: KeyboardEvent): void {
   } else if (key === "ArrowUp" || key === "ArrowDown") {
     const all = [...(event.currentTarget as Element).querySelectorAll<HTMLElement>(".msgWrap")];
     const next = all[all.indexOf(target) + (key === "ArrowUp" ? -1 : 1)];
-    if (next) leadTo(next).focus();
+    if (next) makeTabStop(next).focus();
   } else return;
   event.preventDefault();
 }
 
-/** From the list of hits, Tab goes to this message. */
-function leadTo(message: HTMLElement): HTMLElement {
+/** Makes this message the one that Tab reaches from the list of hits. */
+function makeTabStop(message: HTMLElement): HTMLElement {
   const others = message.closest(".ov-frame")?.querySelectorAll<HTMLElement>(".msgWrap[tabindex='0']");
   for (const other of others ?? []) other.tabIndex = -1;
   message.tabIndex = 0;
@@ -186,7 +189,7 @@ function leadTo(message: HTMLElement): HTMLElement {
 
 const nextFrame = () => new Promise((resolve) => setTimeout(resolve, 16));
 
-/** What the hit itself says of the message. */
+/** Builds a message from the data of the hit. */
 function messageOf({
   MsgID,
   SenderUIN,
@@ -209,5 +212,5 @@ function messageOf({
   };
 }
 
-/** Stands in the pane until a hit is chosen. */
+/** Shown in the pane until a hit is chosen. */
 export const contextHint = () => text("historySearch.choose");

@@ -15,8 +15,8 @@ import type { SearchScope } from "./scope.ts";
 
 const pageSize = 30;
 const edge = 60;
-const typingPause = 700;
-const patience = 18_000;
+const typingDelayMs = 700;
+const requestTimeoutMs = 18_000;
 
 /** A request for a page of hits. */
 interface Request {
@@ -26,25 +26,25 @@ interface Request {
   watchdog: ReturnType<typeof setTimeout>;
 }
 
-/** Searches the whole history of a dialog on the server, and shows each hit among its neighbours. */
+/** Searches the whole history of a dialog on the server, and shows each hit with the messages around it. */
 export function createView(root: RootScope): View<"HistorySearch"> {
   const context = new ContextPane(root);
   const input = document.createElement("input");
-  let place: HTMLElement | undefined;
+  let container: HTMLElement | undefined;
   let scope: SearchScope | undefined;
   let dialogBefore = "";
-  let typing: ReturnType<typeof setTimeout> | undefined;
+  let typingTimer: ReturnType<typeof setTimeout> | undefined;
 
   let hits: Hit[] = [];
   let chosen: Hit | undefined;
-  /** The last question; answers to earlier ones come too late. */
+  /** The latest request. Answers to earlier ones are ignored. */
   let request: Request | undefined;
   let isLoading = false;
-  let next = "";
+  let nextCursor = "";
   let problem = "";
 
   function search(): void {
-    clearTimeout(typing);
+    clearTimeout(typingTimer);
     const query = input.value.replace(/[\r\n]+/g, " ").trim();
     if (query === request?.query && !problem) return;
     if (query.length < 3 && !/^#\S/.test(query)) {
@@ -61,7 +61,7 @@ export function createView(root: RootScope): View<"HistorySearch"> {
     isLoading = false;
     hits = [];
     chosen = undefined;
-    next = "";
+    nextCursor = "";
     problem = "";
     context.reset();
   }
@@ -71,7 +71,7 @@ export function createView(root: RootScope): View<"HistorySearch"> {
     clearTimeout(request?.watchdog);
     const digits = Math.floor(Math.random() * 2 ** 32).toString(16);
     const mark = `ui-search-${digits.toUpperCase().padStart(8, "0")}`;
-    const mine: Request = { mark, query, cursor, watchdog: setTimeout(() => fail(mine, ""), patience) };
+    const mine: Request = { mark, query, cursor, watchdog: setTimeout(() => fail(mine, ""), requestTimeoutMs) };
     request = mine;
     isLoading = true;
     problem = "";
@@ -81,14 +81,14 @@ export function createView(root: RootScope): View<"HistorySearch"> {
       ovConst.SessionID,
       ...[mark, query, "auto", "ui", "auto", pageSize, cursor, true, JSON.stringify(scope ?? {}), "[]"],
       (answer) => {
-        // After a refused question the answers come one callback too early.
+        // After a refused request, each answer reaches the callback of the request before. `Context` tells them apart.
         if (!request || (answer.Context ? answer.Context !== request.mark : request !== mine)) return;
         if (answer.Status === "error") return fail(request, answer.Message);
         clearTimeout(request.watchdog);
         isLoading = false;
         problem = "";
         hits = [...hits, ...answer.Items];
-        next = answer.HasMore ? answer.NextCursor : "";
+        nextCursor = answer.HasMore ? answer.NextCursor : "";
         draw();
       },
     ]);
@@ -98,14 +98,14 @@ export function createView(root: RootScope): View<"HistorySearch"> {
     if (request !== failed) return;
     clearTimeout(failed.watchdog);
     isLoading = false;
-    next = "";
+    nextCursor = "";
     problem = `${ovService.Lang(958)}${reason ? `: ${reason}` : ""}`;
     draw();
   }
 
   function draw(): void {
-    if (place?.hidden !== false) return;
-    drawFramePage(place, {
+    if (container?.hidden !== false) return;
+    drawFramePage(container, {
       title: html`<span class="ov-input ov-history-field">${icon("search")}${input}</span>`,
       close: () => root.leavePage(),
       wide: true,
@@ -126,7 +126,8 @@ export function createView(root: RootScope): View<"HistorySearch"> {
 
   function scrolled({ currentTarget }: Event): void {
     const { scrollHeight, clientHeight, scrollTop } = currentTarget as Element;
-    if (next && !isLoading && request && scrollHeight - clientHeight - scrollTop <= edge) ask(request.query, next);
+    if (nextCursor && !isLoading && request && scrollHeight - clientHeight - scrollTop <= edge)
+      ask(request.query, nextCursor);
   }
 
   function row(hit: Hit): TemplateResult {
@@ -157,19 +158,19 @@ export function createView(root: RootScope): View<"HistorySearch"> {
   }
 
   input.addEventListener("input", () => {
-    clearTimeout(typing);
-    typing = setTimeout(search, typingPause);
+    clearTimeout(typingTimer);
+    typingTimer = setTimeout(search, typingDelayMs);
   });
   input.addEventListener("keydown", (event) => {
     if (event.key === "Enter") search();
-    if (event.key === "ArrowDown") place?.querySelector<HTMLElement>(".ov-hits [tabindex='0']")?.focus();
+    if (event.key === "ArrowDown") container?.querySelector<HTMLElement>(".ov-hits [tabindex='0']")?.focus();
   });
   // Links, files and players act as in the dialog.
   context.element.addEventListener("click", (event) => clickInMessages(root, context.element, event));
 
   return {
     show(element, params) {
-      place = element;
+      container = element;
       if (!params) return;
       scope = params;
       if (!root.isHistoryFrame(root.GetChatTypeID())) dialogBefore = root.GetChatTypeID();

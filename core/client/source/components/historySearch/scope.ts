@@ -4,7 +4,7 @@ import { dialogActions } from "../../service/contributionPoints.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
 
-/** The dialog whose history is searched, as the server wants it named. */
+/** The dialog whose history is searched, in the server's terms. */
 export interface SearchScope {
   Kind: "conf" | "priv";
   ID: number;
@@ -24,7 +24,7 @@ function scopeOf({ isConference, number, title }: OpenDialog): SearchScope {
   return { Kind: "priv", ID: number, Key: `priv:${pair.join(":")}`, Title: title };
 }
 
-/** The way from a dialog to its history. */
+/** Adds the history search to the actions of a dialog. */
 export function addHistorySearch(root: RootScope): void {
   dialogActions.add({
     id: "searchHistoryBtn",
