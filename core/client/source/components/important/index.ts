@@ -19,22 +19,22 @@ const signs: Readonly<Record<number, string>> = {
   [ntfType.UTP]: "handshake-o",
 };
 
-/** The notices of the client's maker. */
+/** Notices from the developers of the client. */
 export function createView(root: RootScope): View<"Important"> {
-  let place: HTMLElement | undefined;
+  let container: HTMLElement | undefined;
   let notices: NoticeRow[] = [];
   let chosen: NoticeRow | undefined;
 
   async function load(): Promise<void> {
-    // Some have no wording in every language.
+    // Some notices have no text in the user's language.
     notices = (await noticesOfUser(root)).filter(({ MsgTitleJSON }) => MsgTitleJSON[language()]);
     chosen ??= notices[0];
     draw();
   }
 
   function draw(): void {
-    if (place?.hidden !== false) return;
-    drawFramePage(place, {
+    if (container?.hidden !== false) return;
+    drawFramePage(container, {
       title: html`${icon("star-o")} ${ovService.Lang(719)}`,
       close: () => root.leavePage(),
       wide: true,
@@ -63,18 +63,18 @@ export function createView(root: RootScope): View<"Important"> {
 
   return {
     show(element) {
-      place = element;
+      container = element;
       void load();
     },
   };
 }
 
-/** They are kept from the first time that somebody looks at them. */
+/** Returns the user's stored notices. On first use, they are created and stored. */
 async function noticesOfUser({ dbConnect }: RootScope): Promise<NoticeRow[]> {
   try {
     const { UIN } = ovConst.UserInfo;
-    const kept = ((await dbConnect?.all("Notifications")) ?? []).filter(({ uin_owner }) => uin_owner === UIN);
-    if (kept.length) return kept;
+    const stored = ((await dbConnect?.all("Notifications")) ?? []).filter(({ uin_owner }) => uin_owner === UIN);
+    if (stored.length) return stored;
     const notices = templateNtf();
     await dbConnect?.put("Notifications", notices);
     return notices;

@@ -1,16 +1,16 @@
 /**
- * What the client's maker tells every new user. The page keeps a copy for each user, so what is added here reaches only
- * those who have none yet. Texts stand in the order English, Russian, Ukrainian; each paragraph is one entry.
+ * Notices from the developers of the client to every new user. A copy is stored for each user on first use, so notices
+ * that are added here only reach users without a copy.
  */
 import { ntfType } from "../../../modules/cmd/enums.ts";
 import type { NoticeRow } from "../../service/localTables.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { type Markup, markup } from "../../ui/markup.ts";
 
-/** Users of one computer have their rows side by side. */
+/** Keeps apart the row IDs of several users on one computer. */
 const NTF_OWNER_STRIDE = 100_000;
 
-/** Filled with the user's name when the notice is shown. */
+/** Replaced with the user's name when the notice is shown. */
 const you = "%firstnameordisplayname%";
 
 type Wording = readonly [title: string, ...paragraphs: string[]];
@@ -228,7 +228,7 @@ const templates: readonly Template[] = [
   },
 ];
 
-/** The notices of the present user, as they are kept. */
+/** Returns the notices as database rows of the current user. */
 export function templateNtf(): NoticeRow[] {
   const uin_owner = ovConst.UserInfo.UIN;
   return templates.map(({ type, forUsers = 0, en, ru, uk }, index) => {

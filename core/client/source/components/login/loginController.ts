@@ -16,20 +16,20 @@ import { drawLogin, type LoginField, type LoginState } from "./view.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** Brings the login form up. With a language a login that is remembered needs none. */
+    /** Shows the login form. If a language is given and the login is remembered, logs in without the form. */
     showLogin(lang?: string): void;
     hideLogin(): void;
-    /** The user has read why he is not logged in. */
+    /** Called when the user has closed the message about a failed login. */
     enableLogin(): void;
-    /** Servers that the host knows or found. */
+    /** Adds servers that the host has stored or discovered. */
     addServerHostToList(servers: Record<string, ServerEntry>): void;
   }
 }
 
-/** What a login chosen at registration may not contain. */
+/** Characters that a new login must not contain. */
 const restrictedSymbols = '"/\\[]:;|=,+*?<>';
 
-/** The first screen: who logs in, to which server, in which language. The login itself waits for the session's units. */
+/** The login screen. The login itself waits until `sessionUnits` has loaded the units of a session. */
 export function loginController(root: RootScope, sessionUnits: () => Promise<void>): void {
   const state: LoginState = {
     page: "enter",
@@ -54,7 +54,7 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
     const sameLanguage = lang === state.lang || state.lang === "";
     state.lang = lang ?? ovConst.Lang;
     ovService.storage.put(ovConst.storageFields.lang, state.lang);
-    // With the language the settings were loaded anew, and with them the server.
+    // A change of the language has reloaded the settings, and with them the chosen server.
     if (screen && !screen.hidden) return listServers();
     state.remember = ovConst.LoginInfo.rm;
     if (!screen && sameLanguage && lang !== undefined && state.remember) {
@@ -84,23 +84,23 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
       document.body.append(screen);
     }
     state.login ||= ovConst.LoginInfo.login;
-    // What an ended session has left must not be read or reached behind the form.
+    // The chat of an ended session must not be readable or reachable behind the form.
     root.$broadcast("hideChatWrapper");
     screen.hidden = false;
     root.loginFormHidden = false;
     listServers();
     focusField();
-    // After it was painted. A hidden window paints nothing.
+    // Runs after the form has been painted. The timeout is for a hidden window, which never paints.
     requestIdleCallback(() => void sessionUnits(), { timeout: 500 });
   }
 
   function focusField(): void {
     const first: LoginField = state.page === "register" ? "regLogin" : state.login ? "password" : "login";
-    // A window may come up meanwhile, which wants the focus for a field of its own.
+    // A window that has opened meanwhile may need the focus for its own field.
     focusSoon(() => (isPageCovered() ? null : inputOf(first)), 10);
   }
 
-  /** A remembered login needs no form; the host holds what stands for the password. */
+  /** Logs in without the form. The host has the stored credentials. */
   async function logInAgain(): Promise<void> {
     root.loginFormHidden = true;
     await sessionUnits();
@@ -121,14 +121,14 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
     },
     choosePage(page: LoginState["page"]): void {
       actions.change({ page });
-      // Whoever goes through the tabs with the keys stays there.
+      // Keyboard users who move through the tabs keep the focus there.
       if (!document.activeElement?.matches(":focus-visible")) focusField();
     },
     async submit(): Promise<void> {
-      // A second click before the page is covered would ask for the same name again.
+      // A second click before the page is locked would send the same request again.
       if (isSubmitting || session.phase !== "out") return;
       isSubmitting = true;
-      // What was wrong on the other page, or with another login, says nothing about this one.
+      // Errors from the other page or from an earlier attempt no longer apply.
       state.wrong.clear();
       await (state.page === "enter" ? enter() : register()).finally(() => {
         isSubmitting = false;
@@ -196,7 +196,10 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
     draw();
   }
 
-  /** The chosen server's own password, asked for when it wants one that nobody typed yet; undefined to stop the login. */
+  /**
+   * Returns the password of the chosen server, and asks the user for it if it is required but unknown. Returns
+   * undefined if the login should stop.
+   */
   async function serverPassword(): Promise<string | undefined> {
     const server = manager().getServerInfoByID(ovConst.ServerInfo.ID ?? "");
     if (!server) {
@@ -232,7 +235,7 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
     ovService.SaveSessionSettings(login);
     Object.assign(ovConst.LoginInfo, { pwd: "", servPwd: "", rm: false });
     state.remember = false;
-    // This runs again when the message is closed, and the next password may be under way by then.
+    // Runs again when the error message is closed. By then the user may have typed the next password, which must stay.
     if (pwd) state.password = "";
     showForm();
     return undefined;
@@ -241,7 +244,7 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
   root.ErrorActions[WrongServerVersion] = forgetPassword;
   root.ErrorActions[wrongServerPassword] = () => {
     const server = manager().getServerInfoByID(ovConst.ServerInfo.ID ?? "");
-    // The next login asks for it, instead of failing with the same one.
+    // The next login asks for the server's password instead of failing with the same one.
     if (server) manager().addServerInfo({ ...server, ServPass: true });
     return forgetPassword();
   };
@@ -251,7 +254,7 @@ function inputOf(field: LoginField): HTMLElement | null {
   return document.querySelector(`#${field}Field input`);
 }
 
-/** Which keyboard the last letter came from. */
+/** Returns the keyboard layout of the last letter, if it is known. */
 function keyboardOf(typed: string): string | undefined {
   const last = typed.slice(-1);
   if (/[a-z]/i.test(last)) return "EN";

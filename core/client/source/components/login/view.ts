@@ -5,7 +5,7 @@ import { checkbox, selectField, tabs, textField } from "../../ui/fields.ts";
 import { text, words } from "../../ui/texts.ts";
 import type { ServerChoice } from "../serverManager/serverChoices.ts";
 
-/** Everything that the login screen shows. The view is drawn anew from it after each change. */
+/** Everything that the login screen shows. It is redrawn after each change. */
 export interface LoginState {
   page: "enter" | "register";
   lang: string;
@@ -18,9 +18,9 @@ export interface LoginState {
   servers: ServerChoice[];
   server: string;
   capsLock: boolean;
-  /** Language of the last letter typed into the password. */
+  /** Keyboard layout of the last letter in the password. */
   keyboard: string;
-  /** Fields whose text was refused. */
+  /** Fields with a refused value. */
   wrong: Set<LoginField>;
   help: boolean;
 }
@@ -73,10 +73,10 @@ export function drawLogin(host: HTMLElement, state: LoginState, actions: LoginAc
 }
 
 function enterFields(state: LoginState, actions: LoginActions): TemplateResult {
-  // The help stands beside the login, but the Tab key leads from the login to the password.
+  // The help button is next to the login field, but the Tab key moves from the login to the password first.
   return html`<div class="ov-login-fields">
     ${field("login", ovService.Lang(1), ovService.Lang(66), state, actions, "username")}
-    ${state.help ? html`<p class="ov-login-help">${icon("info-circle")}<span>${plain(ovService.Lang(175))}</span></p>` : nothing}
+    ${state.help ? html`<p class="ov-login-help">${icon("info-circle")}<span>${stripTags(ovService.Lang(175))}</span></p>` : nothing}
     ${field("password", ovService.Lang(2), ovService.Lang(66), state, actions, "current-password")}
     ${toolButton({
       icon: "question-circle-o",
@@ -133,7 +133,7 @@ function field(
   });
 }
 
-/** The help text is written with line breaks as tags. */
-function plain(markup: string): string {
+/** Turns `<br>` tags into line breaks and removes all others. */
+function stripTags(markup: string): string {
   return markup.replace(/<br\s*\/?>/gi, "\n").replace(/<[^>]*>/g, "");
 }
