@@ -13,7 +13,7 @@ interface CommandCounter {
   setValueByCMD(code: string, ...args: unknown[]): void;
 }
 
-/** The two ends of the road that every command of the page takes. */
+/** Creates the functions through which the page sends all commands and handles all incoming ones. */
 export function createCommandGateway(
   root: RootScope,
   hub: OvCmdParser,
@@ -29,11 +29,11 @@ export function createCommandGateway(
     const command = (locksInterface ? rest : [first, ...rest]) as AnyCommand;
     if (locksInterface) {
       const [code] = command;
-      const answered = command.at(-1);
+      const callback = command.at(-1);
       const isLogin = loginCommands.has(code);
-      // Whoever goes on without the answer is not led away by it later.
-      const giveUp = () => hub.forgetRequest(code, answered);
-      root.$broadcast("lockInterface", isLogin ? [true, cancelLogin] : [false, giveUp]);
+      // If the user stops waiting, a late answer must not open anything.
+      const cancelRequest = () => hub.forgetRequest(code, callback);
+      root.$broadcast("lockInterface", isLogin ? [true, cancelLogin] : [false, cancelRequest]);
     }
     if (hub.addCustomCbCMD(...command)) command.pop();
     statistics?.setValueByCMD(...command);

@@ -16,33 +16,33 @@ import { interfaceLock } from "./interfaceLock.ts";
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     /**
-     * Tells of a failure. The code is the server's error number, whose help page the box links to; without one (-1, or
-     * "client" for what went wrong here) the box has no title. `closed` runs when the user has closed the box, or when its
-     * card has expired.
+     * Shows an error. `code` is the server's error number and links to its help page. With -1, or "client" for errors
+     * of the client itself, the box has no title. `closed` is called when the user has closed the box, or when its card
+     * has expired.
      */
     ErrorMsg(code: ErrorCode, text: string | undefined, params?: TextItems, closed?: () => void, button?: string): void;
-    /** Closes errors without calling `closed`. Those with the code -1 are messages, and stay. */
+    /** Closes all errors without calling `closed`. Messages with the code -1 stay open. */
     hideAllErrors(): void;
-    /** Tells of a failure in passing. */
+    /** Shows an error as a toast. */
     shortErrorMsg(text: string): void;
-    /** Asks whether to leave the program, and calls back when the user wants to. */
+    /** Asks the user whether to quit the program, and calls `confirmed` if they agree. */
     confirmExit(confirmed: () => void): void;
   }
 }
 
 type ErrorCode = number | string;
 
-/** Every failure that the user has to know of, and the question before the program ends. */
+/** Shows errors, and the confirmation before the program quits. */
 export function errorBoxes(root: RootScope): void {
-  /** The errors on the page that `hideAllErrors` closes. */
+  /** The open errors that `hideAllErrors` closes. */
   const open = new Set<AbortController>();
   const isCovered = () => document.querySelector("body > :is(.ov-news, vaadin-confirm-dialog[opened])") !== null;
   const hideLock = interfaceLock(root, isCovered);
-  /** The text of the notice that the connection is being restored, while it is open. */
+  /** Text of the "connection lost" box while it is open. */
   let restoring: HTMLElement | undefined;
 
   root.$on("ErrorMsg", async (_event, [code, template, params, closed, button]) => {
-    // Servers know more errors than the client has texts for.
+    // The server may report an error that the client has no text for.
     const message = ovService.myReplace(template || text("error.unexplained"), params);
     const isConnectionLost = Number(code) === CMD.Errors.Disconnected;
     if (isConnectionLost && restoring) {
@@ -81,7 +81,7 @@ export function errorBoxes(root: RootScope): void {
   });
 }
 
-/** The title: the error's number, and the way to the server's help page about it. */
+/** Returns the title: the error number as a link to the server's help page. */
 function helpLink(code: ErrorCode): TemplateResult {
   const page = String(code).slice(-4).padStart(4, "0");
   const language = ovConst.Lang === "uk" ? "ua" : ovConst.Lang;

@@ -10,30 +10,30 @@ import { words } from "../../ui/texts.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** Covers the page while a request is under way; every call needs its release. */
+    /** Covers the page while a request is in flight. Each call needs its `hidelockInterface`. */
     lockInterface(canCancel?: boolean, onCancel?: () => void): void;
     /** Releases one request, or all of them. */
     hidelockInterface(which?: "all"): void;
   }
 }
 
-/** Quick answers come and go without a window. */
-const showDelay = 100;
+/** Requests that are answered within this time show no window. */
+const showDelayMs = 100;
 
 /**
- * The window that covers the page while a request is under way. It stays away while something more urgent covers the page
- * already; answers the way to make room for that.
+ * The window that covers the page while a request is in flight. It isn't shown while `isCovered` returns true. Returns
+ * a function that hides it to make room for something more urgent.
  */
 export function interfaceLock(root: RootScope, isCovered: () => boolean): () => void {
   let requests = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let wayOut: ReturnType<typeof setTimeout> | undefined;
+  let cancelTimer: ReturnType<typeof setTimeout> | undefined;
   let lockWindow: HTMLElementTagNameMap["vaadin-dialog"] | undefined;
 
   function hide(): void {
     const closing = lockWindow;
     if (!closing) return;
-    clearTimeout(wayOut);
+    clearTimeout(cancelTimer);
     lockWindow = undefined;
     void fadeOut(closing);
   }
@@ -57,8 +57,8 @@ export function interfaceLock(root: RootScope, isCovered: () => boolean): () => 
     </div>`;
     const content = (hasButton: boolean) => html`${unsafeHTML(ovConst.loadGif)}${hasButton ? button : nothing}`;
     render(content(canCancel), lockWindow);
-    // Then the user may go on without the answer.
-    wayOut = setTimeout(render, serverTimeoutMs, content(true), lockWindow);
+    // After the timeout, the user can always continue without the answer.
+    cancelTimer = setTimeout(render, serverTimeoutMs, content(true), lockWindow);
     document.body.append(lockWindow);
     lockWindow.opened = true;
   }
@@ -66,11 +66,11 @@ export function interfaceLock(root: RootScope, isCovered: () => boolean): () => 
   root.$on("lockInterface", (_event, [canCancel = false, onCancel]) => {
     const shown = lockWindow !== undefined && requests > 0;
     requests++;
-    if (!shown) timer ??= setTimeout(show, showDelay, canCancel, onCancel);
+    if (!shown) timer ??= setTimeout(show, showDelayMs, canCancel, onCancel);
   });
   root.$on("hidelockInterface", (_event, [which]) => {
     requests = which === "all" ? 0 : Math.max(requests - 1, 0);
-    // A login covers the page to its end. Without a session nobody else can be waiting.
+    // The lock stays until a login has finished. Without a session, no other request can be pending.
     if (which !== "all" && ovConst.SessionID && (requests > 0 || !root.LoginIsFinished)) return;
     clearTimeout(timer);
     timer = undefined;

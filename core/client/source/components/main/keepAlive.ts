@@ -12,16 +12,19 @@ interface KeepAliveParts {
   statistics?: { saveStat(serverId: string | null, uin: number): void } | undefined;
 }
 
-/** The settings may come from the server; a timer that is set too far ahead would run at once, again and again. */
-const longestPause = 3_600_000;
+/**
+ * Limits the delay from the settings, which may come from the server: `setTimeout` fires at once if its delay is too
+ * large.
+ */
+const maxReconnectDelayMs = 3_600_000;
 
-/** Keeps the session alive with pings, and logs in again when it was lost. Answers the way to stop trying. */
+/** Keeps the session alive with pings, and reconnects when it was lost. Returns a function that stops reconnecting. */
 export function keepAlive(root: RootScope, { connect, hub, statistics }: KeepAliveParts): () => void {
   let reconnectTimer: ReturnType<typeof setTimeout> | undefined;
 
   function onStop(): void {
     hub.forgetServerRequests();
-    // The server may keep the connection, and its messages for this user would reach whoever logs in next.
+    // The server may keep the connection open, and would send this user's messages to the next user who logs in.
     tellHost(CMD.ce_drop_connect);
     root.$broadcast("disableGlobalHotKeys");
   }
@@ -43,7 +46,10 @@ export function keepAlive(root: RootScope, { connect, hub, statistics }: KeepAli
   root.$on("ReconnectLoop", () => {
     if (session.phase !== "lost" || root.systemSuspened) return;
     const wanted = Number(ovConst.ClientSettings.NetworkReconnectTime) * 1000;
-    reconnectTimer ??= setTimeout(reconnect, wanted > 0 ? Math.min(wanted, longestPause) : ovConst.reconnectTime);
+    reconnectTimer ??= setTimeout(
+      reconnect,
+      wanted > 0 ? Math.min(wanted, maxReconnectDelayMs) : ovConst.reconnectTime,
+    );
   });
   return () => {
     clearTimeout(reconnectTimer);
@@ -51,7 +57,7 @@ export function keepAlive(root: RootScope, { connect, hub, statistics }: KeepAli
   };
 }
 
-/** Logs in as the last time. */
+/** Logs in again with the last credentials. */
 export function repeatLogin(root: RootScope): void {
   const { login, pwd, servPwd, rm } = ovConst.LoginInfo;
   root.SendCMDToServer([ovConst.lockInterface, CMD.Login, login, pwd, servPwd, rm]);

@@ -18,9 +18,9 @@ import { userActions } from "./userActions.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** Loads the texts of a language, given as `detectLang` does; then the first screen shows in it. */
+    /** Loads the texts of a language, given as `detectLang` returns it, and then shows the first screen. */
     ChangLanguage(path: string, language: string): void;
-    /** Calls back with the size of the visible page whenever it has changed. */
+    /** Calls `resized` with the new size of the viewport after each change. */
     windowResize(resized: (width: number, height: number) => void): void;
   }
 }
@@ -31,7 +31,7 @@ interface Parts {
   statistics?: OvStatistics;
 }
 
-/** Makes the shared scope the page's root interface, joins the page to the host and starts with the language. */
+/** Adds the shared functions to the root scope, connects the page to the host and loads the language. */
 export function mainController(root: RootScope, { hub, connect, statistics }: Parts): void {
   ovService._hotkeys = new ovService.HotkeyManager();
   Object.assign(root, createCommandGateway(root, hub, statistics), rightsHooks(), {
@@ -60,7 +60,7 @@ export function mainController(root: RootScope, { hub, connect, statistics }: Pa
     if (language === ovConst.Lang) await clientData.prepareActions(language);
   });
   addEventListener("beforeunload", (event) => {
-    // The host may still refuse, and only hide the window.
+    // The close may have been cancelled, for example to hide the window instead.
     if (event.defaultPrevented) return;
     stopReconnect();
     tellHost(CMD.ce_stop_ftp_server);
@@ -72,7 +72,7 @@ export function mainController(root: RootScope, { hub, connect, statistics }: Pa
     ovService.detectLang(String(ovService.storage.get(ovConst.storageFields.lang) ?? "")),
   );
 
-  /** The partner does not take messages, or there is no such user (any more). */
+  /** Removes the dialog of a partner who doesn't accept messages or no longer exists. */
   function dropPartner([uin]: readonly string[]): undefined {
     if (ovConst.LoggedIn) {
       root.$broadcast("dialogGone", [`UIN-${uin}`]);

@@ -1,4 +1,4 @@
-/** What can be done with a person, wherever one is shown. */
+/** Actions for a person, wherever one is shown. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -10,7 +10,7 @@ import { type MenuEntry, type MenuPlace, openMenu } from "../../ui/overlays.ts";
 import { isWebVisitor } from "../../ui/person.ts";
 import { canOpenProfile } from "./userActions.ts";
 
-/** Opens the menu of a person. What belongs to the place where he is shown stands above or below the rest. */
+/** Opens the menu of a person. The caller's own entries appear above (`first`) and below (`last`) the common ones. */
 export function openPersonMenu(
   person: Person,
   place: MenuPlace,
@@ -52,9 +52,10 @@ export function addPersonActions(root: RootScope): void {
       conferences(root).map(({ Name, UID, userCount }) => ({
         label: userCount ? `(${userCount}) ${Name}` : Name,
         run() {
-          // The person was looked for in a search field, and is found.
+          // The search field in which the user has found the person is no longer needed.
           root.$broadcast("focusToEnterChat");
-          // The invitation itself is a message there: whoever has left again can be invited anew.
+          // An invitation adds a message to the conference. So the index of the last message lets a person who has left
+          // be invited again.
           if (isDuplicateRequest(`invite ${uin} ${UID}`, root.$broadcast("getFirstLastMsg", [UID, false, "UID"]) ?? 0))
             return;
           sendReliably(root, () =>
@@ -65,7 +66,7 @@ export function addPersonActions(root: RootScope): void {
   });
 }
 
-/** Those of the user, into one of which he can bring the person. */
+/** Conferences to which the user can invite a person. */
 function conferences(root: RootScope) {
   return (root.$broadcast("getChannelsList") ?? []).toSorted((a, b) => ovService.sortAB(a.id, b.id));
 }

@@ -1,7 +1,7 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { RightsHook } from "./rootMembers.ts";
 
-/** What each unit does when the user's rights arrive. */
+/** Callbacks of the units that run when the user's rights arrive. */
 export function rightsHooks(): Pick<RootScope, "registerRightsCheck" | "checkAbilityByRights"> {
   const hooks = new Map<string, RightsHook>();
   return {

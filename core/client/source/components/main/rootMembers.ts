@@ -2,15 +2,15 @@ import type { HostError } from "../../../modules/cmd/channelRecords.ts";
 import type { SendCommand } from "../../../modules/ovtools/other/commands.ts";
 import type { HotkeyManager } from "../../../modules/ovtools/ovService/hotkeyManager.ts";
 
-/** What a click on drawn markup does, by the name that the markup gives; each unit adds its own actions. */
+/** Actions for clicks in rendered markup, which calls them by name. Each unit adds its own. */
 export interface UserActions {
   showUserGeolocation(): void;
   openUserProfile(uin: number): void;
-  /** Asks for the partner's active process again; the clicked icon turns meanwhile. */
+  /** Requests the partner's active process again, and spins the clicked icon meanwhile. */
   refreshUserProcess(icon: Element): void;
 }
 
-/** What a server error does beyond its message; a true answer ends the session. */
+/** Runs when the server reports an error, in addition to its message. Returning true ends the session. */
 type ErrorAction = (params: readonly string[]) => boolean | undefined;
 
 export type RightsHook = () => void;
@@ -18,39 +18,43 @@ export type RightsHook = () => void;
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface RootMembers {
     /**
-     * The road to the server. A command is its code, the session id and the arguments, optionally with the lock marker in
-     * front and the function that takes the answer at the end.
+     * Sends a command to the server: its code, the session ID and the arguments, optionally with the lock marker first
+     * and a callback for the answer last.
      */
     SendCMDToServer: SendCommand;
-    /** Takes everything that arrives: a code and its data. */
+    /** Handles an incoming command. */
     ProcessCMD(command: [code: string, data: unknown]): void;
 
-    /** Runs whenever the user's rights arrive. By convention the name is "setRights" and the unit's name. */
+    /**
+     * Registers a callback that runs whenever the user's rights arrive. By convention, its name is "setRights" followed
+     * by the name of the unit.
+     */
     registerRightsCheck(name: string, hook: RightsHook): void;
     checkAbilityByRights(name?: string): void;
 
-    /** The name that the user directory knows. */
+    /** Returns the name from the user directory, or an empty string. */
     getDisplayName(uin: number): string;
     userActions: UserActions;
 
-    /** The window's one manager of hot keys. */
     hotKeyDispatcher: HotkeyManager;
 
-    /** Size of the visible viewport. */
+    /** Size of the viewport. */
     wndSize: { width: number; height: number };
 
-    /** By error number of the server. */
+    /** By the server's error number. */
     ErrorActions: Record<number, ErrorAction>;
-    /** What a failure means that the host reports by itself, by its code; one without an entry is told in passing. */
+    /**
+     * Handlers for errors that the host reports on its own, by error code. Errors without a handler are shown as a
+     * toast.
+     */
     HostErrors: Record<number, (error: HostError) => void>;
 
     /** Whether the partner of the open private dialog has an avatar. */
     needFoto: boolean;
-    /** The login form is not on screen. */
     loginFormHidden: boolean;
-    /** The computer is asleep. */
+    /** Whether the computer is asleep. */
     systemSuspened: boolean;
-    /** The exit confirmation is open. */
+    /** Whether the confirmation before quitting is open. */
     exitConfirmWindow: boolean;
   }
 }

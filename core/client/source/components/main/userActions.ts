@@ -4,13 +4,13 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { UserActions } from "./rootMembers.ts";
 
-/** Without its page a click would only put the conversation away. */
+/** Whether the user can open profiles. If the profile view is missing, opening it would only hide the conversation. */
 export function canOpenProfile(root: RootScope): boolean {
   const isAllowed = ovService.checkRights(CMD.RS.QAllowViewRemoteUserProfile) && !ovConst.UserInfo.hasInvite;
   return isAllowed && root.$isAnswered("showUserProfile");
 }
 
-/** The first of the actions that a click on drawn markup can start. */
+/** Creates the built-in actions for clicks in rendered markup. */
 export function userActions(root: RootScope): UserActions {
   let spinning: ReturnType<typeof setTimeout> | undefined;
   return {

@@ -11,7 +11,7 @@ import { viewButtons } from "../openView.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** The user may want to know of a newer client: asks the server, unless that is under way. */
+    /** Asks the server for a newer client, unless a request is in flight. */
     checkUpdate(): void;
   }
 }
@@ -21,18 +21,18 @@ interface Entry {
   icon: string;
   label: string;
   isAllowed: boolean;
-  /** Its frame is the one in view. */
+  /** Whether this view is the one shown. */
   isOpen?: boolean;
   run(button: Element): void;
 }
 
 const { QAllowAccountsManager, QAllowCloseProgram } = CMD.RS;
 
-/** The pages of the client beside its conversations, and the ways out. It stands in place of the dialogs. */
+/** The menu of views, with logout and quit. It replaces the list of dialogs. */
 export function createView(root: RootScope): View<"MainMenu"> {
-  let place: HTMLElement | undefined;
+  let container: HTMLElement | undefined;
   let shown = new AbortController();
-  const draw = () => place?.hidden === false && render(menu(), place);
+  const draw = () => container?.hidden === false && render(menu(), container);
 
   const open = (frame: FrameName) => {
     const params = frame === "UserProfile" ? { params: ovConst.UserInfo.UIN } : {};
@@ -58,7 +58,7 @@ export function createView(root: RootScope): View<"MainMenu"> {
       run: (button) => action.run?.(undefined, button),
     }));
 
-  function waysOut(): Entry[] {
+  function exitEntries(): Entry[] {
     const mayChange = ovService.checkRights(QAllowAccountsManager);
     const quit: Entry = {
       id: "menuQuit",
@@ -78,21 +78,21 @@ export function createView(root: RootScope): View<"MainMenu"> {
   const menu = (): TemplateResult => html`<nav class="ov-main-menu" aria-label=${ovService.Lang(706)}>
     ${[...pages(), ...added()].map(button)}
     <span class="ov-main-menu-space"></span>
-    ${waysOut().map(button)}
+    ${exitEntries().map(button)}
   </nav>`;
 
   menuActions.addEventListener("change", draw);
   root.registerRightsCheck("setRightsMainMenu", draw);
-  // Another page may be in view.
+  // Another view may have opened.
   root.$on("pluginClient.contextDirty", draw);
 
   return {
     show(element) {
-      place = element;
+      container = element;
       shown = new AbortController();
       draw();
-      // The focus goes to the conversation.
-      const nav = place.querySelector("nav");
+      // The focus is in the conversation, and the next Tab moves it to the menu.
+      const nav = container.querySelector("nav");
       if (nav) focusOnNextTab(nav, shown.signal);
       const close = () => void root.$broadcast("showHideMenu", [false]);
       root.hotKeyDispatcher.addPreset(
