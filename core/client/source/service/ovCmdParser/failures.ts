@@ -188,8 +188,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
   }
 
   root.$on("loginCancelled", () => {
-    // The login form would reuse the data that the units have loaded for this user, or the client would log in again by
-    // itself.
+    // Without a reload the client would log in again by itself, or the next user would get the data loaded for this one.
     if (root.loginFormHidden) return logOut();
     session.change("out");
     showForm();

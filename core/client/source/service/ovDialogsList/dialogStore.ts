@@ -2,7 +2,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { DialogType } from "../dialogIds.ts";
 import type { Timeline } from "./timeline.ts";
 
-interface HeldDialog {
+interface DialogEntry {
   readonly info: { IDMsgRead: number };
   readonly messages: Timeline;
 }
@@ -10,9 +10,9 @@ interface HeldDialog {
 /**
  * The private dialogs or the conferences of the user, by number, and the rules for read marks that both have in common.
  */
-export abstract class DialogStore<T extends HeldDialog> {
+export abstract class DialogStore<T extends DialogEntry> {
   readonly root: RootScope;
-  protected readonly held = new Map<number, T>();
+  protected readonly dialogs = new Map<number, T>();
   readonly #type: DialogType;
 
   constructor(root: RootScope, type: DialogType) {
@@ -24,15 +24,15 @@ export abstract class DialogStore<T extends HeldDialog> {
   protected abstract newest(info: T["info"]): number;
 
   /** Sends the read mark to the server. */
-  abstract tellRead(info: T["info"]): void;
+  abstract sendReadMark(info: T["info"]): void;
 
   get(id: number | undefined): T | undefined {
-    return id === undefined ? undefined : this.held.get(id);
+    return id === undefined ? undefined : this.dialogs.get(id);
   }
 
   /** Sorted by number. */
   all(): T[] {
-    return [...this.held].sort(([a], [b]) => a - b).map(([, dialog]) => dialog);
+    return [...this.dialogs].sort(([a], [b]) => a - b).map(([, dialog]) => dialog);
   }
 
   /**
@@ -59,15 +59,15 @@ export abstract class DialogStore<T extends HeldDialog> {
     return messages.showsSince(info.IDMsgRead, Math.min(this.newest(info), index - 1));
   }
 
-  /** Marks the whole dialog as read, unless unread messages are still missing. `isThere` skips that check. */
-  readToEnd(id: number, isThere = false): void {
+  /** Marks the whole dialog as read, unless unread messages are still missing. `isLoaded` skips that check. */
+  readToEnd(id: number, isLoaded = false): void {
     const dialog = this.get(id);
     if (!dialog) return;
     const { info, messages } = dialog;
     const newest = this.newest(info);
     if (newest <= Math.max(info.IDMsgRead, 0)) return;
-    if (!isThere && !messages.showsSince(info.IDMsgRead, newest)) return;
+    if (!isLoaded && !messages.showsSince(info.IDMsgRead, newest)) return;
     info.IDMsgRead = newest;
-    this.tellRead(info);
+    this.sendReadMark(info);
   }
 }

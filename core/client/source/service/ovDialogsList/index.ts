@@ -83,8 +83,8 @@ export function ovDialogsList(root: RootScope): void {
   // Conferences
   root.$on("OpenConf", (_event, [uid, password]) => conferences.showConf(uid, password));
   root.$on("serverRefused", () => {
-    opening.forgetOrders();
-    conferences.forgetOrders();
+    opening.forgetPendingRequests();
+    conferences.forgetPendingRequests();
   });
   root.$on("leaveConf", (_event, [uid]) => void conferences.leaveConf(uid));
   root.$on("OnConfMessage", (_event, [message]) => conferences.messages.onMessage(message));

@@ -84,8 +84,8 @@ export function handleReadReceipts(
   onChange: (uin: number) => void,
 ): void {
   /**
-   * The last repeated mark of each dialog. Each is repeated only once, because some servers never accept a mark beyond
-   * the user's own messages.
+   * The last repeated mark of each dialog. Each is repeated only once, because some servers never accept a mark that
+   * includes the user's own messages.
    */
   const repeatedMarks = new Map<string, number>();
   /**

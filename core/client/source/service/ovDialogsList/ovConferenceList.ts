@@ -35,12 +35,12 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
     return ConvID;
   }
 
-  tellRead({ UID, IDMsgRead }: Conference): void {
+  sendReadMark({ UID, IDMsgRead }: Conference): void {
     this.root.SendCMDToServer([CMD.cs_conf_read_message, ovConst.SessionID, UID, IDMsgRead]);
   }
 
   hasConf(uid: number): boolean {
-    return this.held.has(uid);
+    return this.dialogs.has(uid);
   }
 
   getConfName(uid: number | undefined): string {
@@ -110,7 +110,7 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
       this.root.SendCMDToServer([CMD.cs_conf_got_message, ovConst.SessionID, UID, info.ConvID]);
     }
     // The last read mark may have been lost with the connection.
-    if (held && (fields.IDMsgRead ?? 0) < info.IDMsgRead) this.tellRead(info);
+    if (held && (fields.IDMsgRead ?? 0) < info.IDMsgRead) this.sendReadMark(info);
     const unread = info.ConvID - info.IDMsgRead;
     this.root.$broadcast("addOrUpdateConfDialogs", [{ ...info }]);
     if (unread > 0) {
@@ -136,7 +136,7 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
     }
     const isLoggingIn = this.root.skipInitialDialogOpen && !ovConst.UserInfo.hasInvite;
     // If the user is waiting for a conference that they have created, the response to that opens it.
-    const opensNow = isWanted || (this.held.size === 1 && !isLoggingIn && !isAwaiting());
+    const opensNow = isWanted || (this.dialogs.size === 1 && !isLoggingIn && !isAwaiting());
     // Leaves a page that covers the conversation open.
     if (this.isCurrent(UID)) this.messages.catchUp(conference, ConvID - IDMsgRead);
     else if (opensNow && this.root.GetChatType() !== "BBS") {
@@ -152,7 +152,7 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
       isConfirmed: true,
       isMarked: false,
     };
-    this.held.set(info.UID, conference);
+    this.dialogs.set(info.UID, conference);
     return conference;
   }
 
@@ -192,7 +192,7 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
    * Called when the server refuses something, which may be a pending request. A conference that the user is added to
    * later must not open by itself.
    */
-  forgetOrders(): void {
+  forgetPendingRequests(): void {
     cancelResultWait();
     this.#joining = undefined;
     this.#leaving.clear();
@@ -243,7 +243,7 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
     const { info, messages } = conference;
     messages.restart();
     this.messages.forget(info.UID);
-    this.held.delete(info.UID);
+    this.dialogs.delete(info.UID);
     this.root.$broadcast("removeConfFromDialogs", [info.UID, !this.#leaving.has(conference)]);
   }
 
@@ -251,8 +251,8 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
    * Called when the connection is lost. The next login lists every conference again; messages and read marks are kept.
    */
   clearUserList(): void {
-    this.forgetOrders();
-    for (const conference of this.held.values()) {
+    this.forgetPendingRequests();
+    for (const conference of this.dialogs.values()) {
       conference.messages.restart(conference.info.IDMsgGot);
       conference.members.clear();
       conference.isConfirmed = false;

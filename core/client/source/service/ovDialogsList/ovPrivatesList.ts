@@ -32,12 +32,12 @@ export class OVPrivatesList extends DialogStore<PrivateEntry> {
     return IDMsgLast;
   }
 
-  tellRead({ UIN, IDMsgRead }: PrivateDialog): void {
+  sendReadMark({ UIN, IDMsgRead }: PrivateDialog): void {
     this.root.SendCMDToServer([CMD.cs_private_msg_read, ovConst.SessionID, UIN, IDMsgRead]);
   }
 
   hasPrivate(uin: number): boolean {
-    return this.held.has(uin);
+    return this.dialogs.has(uin);
   }
 
   getPrivateInfo(uin: number): PrivateDialog | null {
@@ -52,7 +52,7 @@ export class OVPrivatesList extends DialogStore<PrivateEntry> {
     const held = this.get(UIN);
     const info = held?.info ?? newDialog(fields);
     if (held) mergeDialog(info, fields);
-    else this.held.set(UIN, this.#createEntry(info));
+    else this.dialogs.set(UIN, this.#createEntry(info));
     const state = fields.onlineState ?? fields.State;
     info.onlineState = state === undefined ? this.states.getUserState(UIN) : this.states.setUserState(UIN, state);
     this.root.$broadcast("addOrUpdatePrivateDialog", [copyOf(info)]);
@@ -123,12 +123,12 @@ export class OVPrivatesList extends DialogStore<PrivateEntry> {
 
   /** Called when all online states have been reloaded. */
   takeStates(): void {
-    for (const { info } of this.held.values()) info.onlineState = this.states.getUserState(info.UIN);
+    for (const { info } of this.dialogs.values()) info.onlineState = this.states.getUserState(info.UIN);
   }
 
   /** Called when the server has renumbered the messages. Resets all indexes, so that its next records apply. */
   renumber(): void {
-    for (const { info, messages } of this.held.values()) {
+    for (const { info, messages } of this.dialogs.values()) {
       messages.forget();
       const myMsg = { IDMyMsgGot: 0, IDMyMsgRead: 0 };
       Object.assign(info, { IDMsgLast: 0, IDMsgGot: 0, IDMsgRead: 0, myMsg } satisfies Partial<PrivateDialog>);
@@ -137,8 +137,8 @@ export class OVPrivatesList extends DialogStore<PrivateEntry> {
   }
 
   clearPrivates(): void {
-    for (const { messages } of this.held.values()) messages.restart();
-    this.held.clear();
+    for (const { messages } of this.dialogs.values()) messages.restart();
+    this.dialogs.clear();
   }
 
   removePrivate(uin: number): void {
@@ -146,7 +146,7 @@ export class OVPrivatesList extends DialogStore<PrivateEntry> {
     if (!dialog) return;
     dialog.messages.restart();
     this.messages.forget(dialog.info.UIN);
-    this.held.delete(dialog.info.UIN);
+    this.dialogs.delete(dialog.info.UIN);
     this.#sendClosed(dialog.info.UIN, dialog.info.IDMsgLast);
   }
 

@@ -131,7 +131,7 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
     const { UIN, IDMsgLast } = info;
     info.IDMsgGot = IDMsgLast;
     if (IDMsgGot < IDMsgLast) root.SendCMDToServer([CMD.cs_private_msg_got, ovConst.SessionID, UIN, IDMsgLast]);
-    if (IDMsgRead < info.IDMsgRead) list.tellRead(info);
+    if (IDMsgRead < info.IDMsgRead) list.sendReadMark(info);
   }
 
   return {

@@ -38,7 +38,7 @@ interface PrivateOpening {
   close(uin: number): void;
   loadOlder(uin: number): void;
   /** Called when the server refuses something, which may be a pending dialog. The user can then request it again. */
-  forgetOrders(): void;
+  forgetPendingRequests(): void;
   /** Called when a session begins. Requests of the previous one won't be answered. */
   restart(): void;
   /** Called after a reconnect. Marks the open dialog as read, and repeats its pending requests. */
@@ -159,7 +159,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     close(uin) {
       for (const request of pending.get(uin) ?? []) request.isWanted = false;
     },
-    forgetOrders() {
+    forgetPendingRequests() {
       // Requests for dialogs that are already open stay, so that later responses are matched correctly.
       for (const [uin, requests] of pending) {
         pending.set(

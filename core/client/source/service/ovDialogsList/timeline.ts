@@ -220,16 +220,16 @@ export class Timeline {
   clear(newest: number, keep = 0, forGood = false): void {
     if (forGood && this.#isFresh) this.#startAfter(Math.max(newest, 0));
     if (!forGood && !this.#loaded.size) return;
-    const held = [...this.#loaded].sort((a, b) => b - a);
+    const indexes = [...this.#loaded].sort((a, b) => b - a);
     // Reactions and edits don't count towards `keep`: a message may have hundreds.
     this.#first =
-      held
+      indexes
         .filter((index) => !this.#loadedChanges.has(index))
         .slice(0, keep)
         .at(-1) ?? this.#last + 1;
-    // Unless the dialog was never opened: then its first page still includes them.
+    // If the dialog was never opened, its first page still includes them.
     if (forGood || this.#isLoaded) this.#clearedUpTo = this.#first - 1;
-    const dropped = held.filter((index) => index < this.#first);
+    const dropped = indexes.filter((index) => index < this.#first);
     for (const index of dropped) this.#removeIndex(index);
     if (forGood) {
       this.#isLoaded = true;
@@ -282,7 +282,7 @@ export class Timeline {
     this.#first = index + 1;
   }
 
-  /** Adds queued messages that are complete, then requests missing ones, then the next page. */
+  /** Adds queued messages without a gap before them, then requests missing ones, then the next page. */
   #advance(): void {
     const next = this.#addQueued();
     const last = next === undefined ? this.#newestOnServer : next - 1;
