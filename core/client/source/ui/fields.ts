@@ -41,14 +41,14 @@ export function textField(field: Field): TemplateResult {
         @input=${(event: Event) => field.change((event.target as HTMLInputElement).value)}
         @keydown=${ifDefined(field.key)}
       />
-      ${mark}${secret ? eye() : nothing}
+      ${mark}${secret ? revealButton() : nothing}
     </div>
     <p id="${id}-refused" role="alert" ?hidden=${refused === undefined}>${icon("exclamation-triangle")} ${refused}</p>
   </div>`;
 }
 
 /** The button that shows and hides the secret. The focus stays in the input, so that the user can go on typing. */
-function eye(): TemplateResult {
+function revealButton(): TemplateResult {
   const toggle = ({ currentTarget }: Event) => {
     const button = currentTarget as HTMLElement;
     const input = button.parentElement?.querySelector("input");

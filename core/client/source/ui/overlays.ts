@@ -19,7 +19,7 @@ export interface MenuEntry {
   apart?: boolean;
   danger?: boolean;
   disabled?: boolean;
-  /** Draws it lower, for long menus. */
+  /** Reduces its height, for long menus. */
   dense?: boolean;
   children?: MenuEntry[];
 }
@@ -64,12 +64,12 @@ export function openMenu(
     closed?.();
     (event.detail.value as RunnableItem).run?.();
   };
-  menu.addEventListener("item-selected", run, { once: true }); // while it fades away it still has the keyboard
+  menu.addEventListener("item-selected", run, { once: true }); // once: it keeps the focus while it fades out
   menu.addEventListener("keydown", focusButtons, { capture: true });
   menu.addEventListener("mouseover", delayHover(menu), { capture: true });
   menu.addEventListener("closed", () => menu.remove());
   const releaseKeys = blockShortcuts();
-  let wasOpen = false; // it also tells that it begins closed
+  let wasOpen = false; // the event is also raised for the initial, closed state
   menu.addEventListener("opened-changed", (event) => {
     wasOpen ||= event.detail.value;
     if (event.detail.value || !wasOpen) return;
@@ -84,7 +84,7 @@ export function openMenu(
     menu.append(menu.listenOn);
     menu.position = "bottom-start"; // or above it, where there is more room
   }
-  const detail = { x: Math.max(x, 1), y: Math.max(y, 1) }; // 0 counts as no place
+  const detail = { x: Math.max(x, 1), y: Math.max(y, 1) }; // 0 counts as a missing position
   menu.listenOn.dispatchEvent(new CustomEvent("ov-menu-place", { detail, cancelable: true }));
   closeOpenMenu = () => menu.close();
   return closeOpenMenu;
