@@ -1,6 +1,6 @@
 /**
- * What is there of media conferences before the first one: the entries that start one in a text conference, and the bar that
- * tells of the running one and leads into it.
+ * What a text conference shows of media conferences: the menu entries that start one, and the bar of the running one.
+ * Everything else is loaded on first use.
  */
 import { html, nothing } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
@@ -14,14 +14,16 @@ import type { MediaStatus } from "../../service/ovDialogsList/records.ts";
 import { icon } from "../../ui/elements.ts";
 import { text } from "../../ui/texts.ts";
 
-/** A kind of conference, one of `mediaConf`; whoever doesn't tell it means a voice conference. */
+/**
+ * Returns the kind of a conference, one of `mediaConf`. If the server doesn't name a kind, it is a voice conference.
+ */
 export function kindOf({ Type, State }: Partial<MediaStatus>): number {
   const { VOICE, VIDEO, WEBINAR } = ovConst.mediaConf;
   const kind = Type ?? State;
   return kind === VIDEO || kind === WEBINAR ? kind : VOICE;
 }
 
-/** The conference that the user is in, or enters. */
+/** ID of the conference that the user is in or joins, or 0. */
 let current = 0;
 
 export function showConference(uid: number): void {

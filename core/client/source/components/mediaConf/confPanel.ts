@@ -13,12 +13,12 @@ interface ConferencePanel {
   title?: string;
   tell: TellMembers;
   leave(): void;
-  /** What a conference with video can do beyond the sound. */
+  /** Additional handlers of a conference with video. */
   more?: PanelHandlers;
   signal: AbortSignal;
 }
 
-/** The controls that every conference has, with its time and the devices. */
+/** Creates the panel with the controls that every conference has, its duration and the devices. */
 export function conferencePanel({
   conference,
   layout,
@@ -62,7 +62,7 @@ export function conferencePanel({
   return panel;
 }
 
-/** A conference without pictures has only its panel, over the conversation. */
+/** Shows the panel of a conference without video, which floats above the conversation. */
 export function showVoicePanel(options: Omit<ConferencePanel, "layout">): void {
   const panel = conferencePanel({
     ...options,

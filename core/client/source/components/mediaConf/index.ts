@@ -1,6 +1,6 @@
 /**
- * Media conferences of text conferences: starts, enters, leaves and closes them. The user is in one at a time; what is seen of
- * it comes and goes with his stay.
+ * Starts, joins, leaves and closes media conferences, each of which belongs to a text conference. The user can be in
+ * one at a time, and its views close when they leave.
  */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { type AudioConfOptions, OvAudioConf } from "../../../modules/ovtools/media/audioConf.ts";
@@ -26,11 +26,11 @@ import { showVideoWindow } from "./videoWindow.ts";
 import { showInvitation, showWebinar } from "./webinarBar.ts";
 import { WebinarControl } from "./webinarControl.ts";
 
-/** Tells the other members of the running conference, and this client's own views. */
+/** Sends a change to the other members of the conference, and to this client's own views. */
 export type TellMembers = (cmd: MediaConfState, more?: { Target?: number; mid?: string }) => void;
 
-/** Milliseconds: until the server has started a conference, and until it tells who is in one. */
-const patience = { start: 20_000, members: 2000 };
+/** How long the server may take to start a conference, and to list its members. */
+const timeoutsMs = { start: 20_000, members: 2000 };
 
 const ended = (reason?: string) => {
   if (reason) showMediaError(reason);
@@ -38,14 +38,14 @@ const ended = (reason?: string) => {
 
 export function createConferences(root: RootScope) {
   const { VIDEO, WEBINAR } = ovConst.mediaConf;
-  let stay: OvConference | undefined;
+  let activeConference: OvConference | undefined;
   let webinar: WebinarControl | undefined;
   let lastWebinar: WebinarState | undefined;
-  /** The user is about to start or to enter one. */
+  /** Whether the user is about to start or join a conference. */
   let isBusy = false;
-  /** Those that this client has had: the server may take its time to notice that a line is dead. */
+  /** IDs of all connections that this client has had, as the server may take a while to notice that one is dead. */
   const ownConnections = new Set<string>();
-  /** The server is to start it; the microphone is open already. */
+  /** The conference that the server has been asked to start. Its microphone is already open. */
   let starting: { uid: number; microphone: MediaStream | undefined; timer: ReturnType<typeof setTimeout> } | undefined;
 
   const statusOf = (uid: number) => root.$broadcast("getConfMediaStatus", [uid]) ?? {};
@@ -67,12 +67,12 @@ export function createConferences(root: RootScope) {
     const microphone = kind === WEBINAR || !isThere ? undefined : await openMicrophone();
     isBusy = false;
     if (!isThere || (kind !== WEBINAR && !microphone)) return;
-    // The connection may have gone while the microphone was being opened.
+    // The connection may have been lost while the microphone was being opened.
     if (!ovConst.LoggedIn || ovMediaSession.current() || statusOf(uid).State) return stopTracks(microphone);
     const timer = setTimeout(() => {
       stopTracks(takeStarting());
       showMediaError("timeout");
-    }, patience.start);
+    }, timeoutsMs.start);
     starting = { uid, microphone, timer };
     root.SendCMDToServer([CMD.cs_create_media_conf, ovConst.SessionID, uid, kind]);
   }
@@ -90,7 +90,7 @@ export function createConferences(root: RootScope) {
       if (!isBusy) toast(ovService.Lang(1128));
       return;
     }
-    // The line is being restored, and the server would never hear of it.
+    // During a reconnect, the request would never reach the server.
     if (!ovConst.LoggedIn) {
       stopTracks(microphone);
       return showMediaError("offline");
@@ -105,7 +105,7 @@ export function createConferences(root: RootScope) {
       const kind = kindOf(statusOf(uid));
       if (kind === WEBINAR) return void enterWebinar(uid);
       const sound = microphone ?? (await openMicrophone());
-      // It may have ended while the user was being asked.
+      // The conference may have ended while the user was asked for the microphone.
       if (sound && statusOf(uid).State && !ovMediaSession.current()) enter(uid, kind, sound);
       else stopTracks(sound);
     } finally {
@@ -113,12 +113,15 @@ export function createConferences(root: RootScope) {
     }
   }
 
-  /** One user, one device: the same conference on a second one would hear itself. */
+  /**
+   * Whether the user is already in the conference on another device. Two devices of one user would pick up each other's
+   * sound.
+   */
   async function isElsewhere(uid: number): Promise<boolean> {
     const { CID } = ovConst.UserInfo;
     if (!CID) return false;
     ownConnections.add(String(CID));
-    const members = await askServer(root, [CMD.cs_get_media_conf_user_list, uid], { patience: patience.members });
+    const members = await askServer(root, [CMD.cs_get_media_conf_user_list, uid], { patience: timeoutsMs.members });
     const isOther = ({ UIN, CID }: { UIN: number; CID: string }) =>
       ovService.IM(UIN) && CID && !ownConnections.has(CID);
     const found = members?.Users.some(isOther);
@@ -126,15 +129,15 @@ export function createConferences(root: RootScope) {
     return found ?? false;
   }
 
-  /** From now on the user is there, until the signal is aborted. */
+  /** Shows that the user is in the conference. Returns a signal that is aborted when they leave. */
   function begin(conference: OvConference): AbortSignal {
     const { uid, over } = conference;
-    stay = conference;
-    passFocus();
+    activeConference = conference;
+    moveFocus();
     showConference(uid);
     over.addEventListener("abort", () => {
-      passFocus();
-      if (stay === conference) stay = undefined;
+      moveFocus();
+      if (activeConference === conference) activeConference = undefined;
       lastWebinar = webinar?.state ?? lastWebinar;
       webinar = undefined;
       showConference(0);
@@ -142,13 +145,16 @@ export function createConferences(root: RootScope) {
     return over;
   }
 
-  /** The button that was pressed goes; whoever uses the keyboard alone would have to begin at the top of the page. */
-  function passFocus(): void {
-    const goes = "#mediaConfBar, #cPanel, .ov-media-window, #webinarPanelWrapper";
-    if (document.activeElement?.closest(goes)) root.$broadcast("focusToEnterChat");
+  /**
+   * Moves the focus to the conversation if the focused button is about to disappear. Otherwise, keyboard users would
+   * have to start again at the top of the page.
+   */
+  function moveFocus(): void {
+    const disappearing = "#mediaConfBar, #cPanel, .ov-media-window, #webinarPanelWrapper";
+    if (document.activeElement?.closest(disappearing)) root.$broadcast("focusToEnterChat");
   }
 
-  /** The members of a conference are seen beside it, where there is room. */
+  /** Lists the members beside the conference if the right panel is open. */
   function showMembers(): void {
     root.$broadcast("toggleTool", ["MediaConfUsers", { onlyIfRightOpen: true, skipIfPinned: true }]);
   }
@@ -210,35 +216,35 @@ export function createConferences(root: RootScope) {
 
   function leave(): void {
     webinar?.leaving();
-    stay?.leave();
+    activeConference?.leave();
   }
 
   function close(uid: number): void {
-    if (stay?.uid === uid && webinar?.me.isOrganizer) webinar.act("webinar.close", { reason: "organizer" });
+    if (activeConference?.uid === uid && webinar?.me.isOrganizer) webinar.act("webinar.close", { reason: "organizer" });
     root.SendCMDToServer([CMD.cs_media_conf_close, ovConst.SessionID, uid]);
   }
 
   function statusChanged({ UID, State, Invoker }: EventArgs<"conf_status_change">[0]): void {
-    if (!State && stay?.uid === UID) stay.end();
+    if (!State && activeConference?.uid === UID) activeConference.end();
     if (starting?.uid !== UID) return;
     const microphone = takeStarting();
-    // Somebody else may have been quicker: the bar leads to his.
+    // Another user may have started a conference first. This user can join it from the bar.
     if (State && Invoker && ovService.IM(Invoker)) void join(UID, microphone);
     else stopTracks(microphone);
   }
   root.$on("conf_status_change", (_event, [status]) => statusChanged(status));
   root.$on("serverRefused", () => stopTracks(takeStarting()));
-  // Whoever is no longer in the text conference has no way back to this one.
+  // Without the text conference, the user couldn't get back to its media conference.
   root.$on("removeConfFromDialogs", (_event, [uid]) => {
     if (starting?.uid === Number(uid)) stopTracks(takeStarting());
-    if (stay?.uid === Number(uid)) leave();
+    if (activeConference?.uid === Number(uid)) leave();
   });
-  // The connection to the server is gone, and with it the place in the conference.
+  // When the connection to the server is lost, the user is no longer in the conference.
   root.$on("stopCurrentCall", () => {
     stopTracks(takeStarting());
-    // Whoever looks elsewhere would go on talking.
-    if (stay) root.$broadcast("playSound", ["End"]);
-    stay?.end();
+    // The sound warns users who look elsewhere that the others no longer hear them.
+    if (activeConference) root.$broadcast("playSound", ["End"]);
+    activeConference?.end();
   });
 
   return { start, join, leave, close };

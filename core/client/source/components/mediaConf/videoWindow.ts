@@ -1,4 +1,4 @@
-/** A conference with pictures: the window with the tiles of its members, and who gets whose large picture. */
+/** The window of a video conference: the tiles of its members, and who receives whose large picture. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { isSameConnection, MediaConfStateCode } from "../../../modules/ovtools/media/confSignals.ts";
 import { canBlur } from "../../../modules/ovtools/media/mediaBlur.ts";
@@ -16,8 +16,8 @@ import type { TellMembers } from "./index.ts";
 
 const codes = MediaConfStateCode;
 
-/** What the others tell of themselves, as their tile shows it. */
-const tileNews: Record<string, Partial<TileUser>> = {
+/** How a message from a member changes their tile. */
+const tileUpdates: Record<string, Partial<TileUser>> = {
   [codes.microphoneOff]: { audioActive: false, speaking: false },
   [codes.microphoneOn]: { audioActive: true, speaking: false },
   [codes.speaking]: { speaking: true },
@@ -26,8 +26,8 @@ const tileNews: Record<string, Partial<TileUser>> = {
   [codes.cameraOff]: { videoActive: false },
 };
 
-/** Milliseconds between two looks at who is there: a notice may have been lost. */
-const pollInterval = 15_000;
+/** How often the list of members is requested, in case a notification was lost. */
+const pollIntervalMs = 15_000;
 
 interface VideoWindowOptions {
   root: RootScope;
@@ -37,21 +37,21 @@ interface VideoWindowOptions {
   signal: AbortSignal;
 }
 
-/** Opens the window. Answers what it wants to hear of the conference. */
+/** Opens the window. Returns the handlers for events of the conference. */
 export function showVideoWindow({ root, conference, tell, leave, signal }: VideoWindowOptions) {
   const self = Number(ovConst.UserInfo.UIN);
-  /** With which connection somebody is there. */
+  /** Connection ID of each member. */
   const connections = new Map<number, string>();
-  /** Who wants the user's large picture. */
+  /** Members who have requested the user's large picture. */
   const viewers = new Set<number>();
-  /** Whose large picture the user wants. */
+  /** The member whose large picture the user has requested, or 0. */
   let target = 0;
 
   const grid = new VideoConfGrid({
     selfUIN: self,
     onSpotlight(before) {
-      if (before && before === target) release();
-      wantLarge();
+      if (before && before === target) releaseLarge();
+      requestLarge();
     },
   });
   const panel = conferencePanel({
@@ -80,15 +80,15 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
     },
   });
 
-  /** Of whoever stands in the spotlight, as soon as his camera is on. */
-  function wantLarge(): void {
+  /** Requests the large picture of the member in the spotlight, once their camera is on. */
+  function requestLarge(): void {
     const { spotlight } = grid;
     if (spotlight === self || spotlight === target || !grid.get(spotlight)?.videoActive) return;
     target = spotlight;
     tell(codes.largeWanted, { Target: target });
   }
 
-  function release(): void {
+  function releaseLarge(): void {
     tell(codes.largeReleased, { Target: target });
     conference.sendBigUnsub(target);
     grid.setPicture(target, "large", undefined);
@@ -110,9 +110,9 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
     cameraChanged();
   }
 
-  /** Tells it to everybody, the own tile included. */
+  /** Updates the user's own tile and notifies the other members. */
   function cameraChanged(): void {
-    // The user still wants it, but the computer can't.
+    // The user has turned the blur on, but the computer is too slow for it.
     if (panel.state.blur && !conference.isBlurred) toast(text("call.blurTooSlow"));
     panel.set({ cameraOff: conference.isCameraOff, blur: conference.isBlurred });
     grid.setPicture(self, "small", conference.cameraStream);
@@ -144,7 +144,7 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
     grid.remove(uin);
   }
 
-  function askWhoIsThere(): void {
+  function fetchMembers(): void {
     root.SendCMDToServer([
       CMD.cs_get_media_conf_user_list,
       ovConst.SessionID,
@@ -158,10 +158,10 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
     ]);
   }
 
-  function hear({ UIN, UID, cmd = "", Target, mid }: EventArgs<"media_conf_broadcast">[0]): void {
+  function onBroadcast({ UIN, UID, cmd = "", Target, mid }: EventArgs<"media_conf_broadcast">[0]): void {
     if (UID !== conference.uid) return;
-    grid.update(UIN, tileNews[cmd] ?? {});
-    if (cmd === codes.cameraOn) wantLarge();
+    grid.update(UIN, tileUpdates[cmd] ?? {});
+    if (cmd === codes.cameraOn) requestLarge();
     if (cmd === codes.largeReady && UIN === target && mid) conference.sendBigSub(UIN, mid);
     if (!Target || !ovService.IM(Target) || !grid.has(UIN)) return;
     if (cmd === codes.largeWanted) {
@@ -178,7 +178,7 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
   panel.mount(box.footer);
   box.start();
 
-  root.$on("media_conf_broadcast", (_event, [news]) => hear(news), { signal });
+  root.$on("media_conf_broadcast", (_event, [message]) => onBroadcast(message), { signal });
   const left = ({ UIN, UID, CID }: EventArgs<"media_conf_leave">[0]) => {
     if (UID === conference.uid && UIN !== self && isSameConnection(connections.get(UIN), CID)) remove(UIN);
   };
@@ -186,12 +186,12 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
   const joined = (who: EventArgs<"media_conf_user_joined">[0]) => {
     if (who.UID !== conference.uid) return;
     add(who);
-    // He has not heard it yet.
+    // The new member doesn't know yet whether the user's camera is on.
     tell(conference.isCameraOff ? codes.cameraOff : codes.cameraOn);
   };
   root.$on("media_conf_user_joined", (_event, [who]) => joined(who), { signal });
-  askWhoIsThere();
-  const poll = setInterval(askWhoIsThere, pollInterval);
+  fetchMembers();
+  const poll = setInterval(fetchMembers, pollIntervalMs);
   signal.addEventListener("abort", () => {
     clearInterval(poll);
     panel.destroy();
@@ -201,7 +201,7 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
 
   return {
     cameraChanged,
-    /** The first time, and after the line broke. */
+    /** Called after the first connection and after each reconnect. */
     negotiated(): void {
       tell(conference.isMuted ? codes.microphoneOff : codes.microphoneOn);
       cameraChanged();

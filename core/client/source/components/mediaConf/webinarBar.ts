@@ -1,4 +1,4 @@
-/** What is seen of a webinar in its conference: the user's role with what he can do, and the stage. */
+/** A webinar within its conference: the bar with the user's role and controls, and the stage with the presentation. */
 import { html, nothing, render } from "lit";
 import { loadDevicesList } from "../../../modules/ovtools/media/callMedia.ts";
 import { CPanel, type PanelLayout, pictureHandlers } from "../../../modules/ovtools/media/cPanel.ts";
@@ -23,19 +23,19 @@ const layouts: Record<Role, PanelLayout> = {
   camera: [["camera-combo", "speaker-combo", "mic-combo", "mirror"]],
 };
 
-/** Shows both until the user leaves. Answers how they are drawn anew. */
+/** Shows the bar and the stage until the user leaves. Returns a function that redraws them. */
 export function showWebinar(root: RootScope, control: WebinarControl, media: OvWebinar): () => void {
   const { uid, over: signal } = media;
-  const drawAfloat = floatWhenAway(root, control, media, () => {
+  const drawFloating = createFloatingPanel(root, control, media, () => {
     stage.maximize(false);
     root.$broadcast("selectDialog", [`UID-${uid}`]);
     control.showRequests();
   });
   const stage = new WebinarStage(control, media, (isFull) => {
-    drawAfloat();
+    drawFloating();
     if (!isFull) recheckReadState(root);
   });
-  // The picture stays in its conversation.
+  // A maximized picture must not cover another dialog.
   const shrinkWhenAway = () => isDialogShown(root, `UID-${uid}`) || stage.maximize(false);
   root.$on("setChatViewAndTools", () => void shrinkWhenAway(), { signal });
   const place = { group: "above", order: 2 } as const;
@@ -58,7 +58,7 @@ export function showWebinar(root: RootScope, control: WebinarControl, media: OvW
   return () => {
     stage.update();
     strips.changed();
-    drawAfloat();
+    drawFloating();
   };
 }
 
@@ -77,12 +77,15 @@ export function showInvitation(
   showCallCard({ ...about, heading: Lang(930), title: Lang(931), buttons: [...buttons] }, signal);
 }
 
-/** Whoever can be heard or seen knows it, and can end it, also in another dialog, on a page and behind a window. */
-function floatWhenAway(
+/**
+ * While the conference is out of view, a floating panel shows users that they can be heard or seen, and lets them end
+ * that. Returns a function that redraws it.
+ */
+function createFloatingPanel(
   root: RootScope,
   control: WebinarControl,
   { uid, over: signal }: OvWebinar,
-  comeBack: () => void,
+  openRequests: () => void,
 ): () => void {
   const dialog = `UID-${uid}`;
   const content = document.createElement("div");
@@ -99,14 +102,14 @@ function floatWhenAway(
     }
     render(
       html`<b class="ov-cut">${status(control)}<br />${dialogName(root, dialog)}</b>
-        ${requests(control, comeBack)} ${toggles(control)}`,
+        ${requests(control, openRequests)} ${toggles(control)}`,
       content,
     );
-    box ??= new ovService.FloatingCPanel({ panel, top: 60 }); // below the heads
+    box ??= new ovService.FloatingCPanel({ panel, top: 60 }); // below the headers
   };
   root.$on("setChatViewAndTools", draw, { signal });
-  onCoverChange((isIt) => {
-    isCovered = isIt;
+  onCoverChange((isNowCovered) => {
+    isCovered = isNowCovered;
     draw();
   }, signal);
   signal.addEventListener("abort", draw);
@@ -133,7 +136,7 @@ function bar(control: WebinarControl) {
     }`;
 }
 
-/** Whoever leads may have the list of participants closed. */
+/** Shows organizers the number of requests, as the list of participants may be closed. */
 function requests({ me, state }: WebinarControl, run: () => void, id?: string) {
   const badge = me.isOrganizer ? state.requests.length : 0;
   return badge
@@ -141,11 +144,11 @@ function requests({ me, state }: WebinarControl, run: () => void, id?: string) {
     : nothing;
 }
 
-/** He may be heard, and maybe seen. */
+/** Whether the user may speak, and maybe present. */
 const isOnStage = ({ me }: WebinarControl) => me.isOrganizer || me.grant !== "none";
 
-/** The microphone, the screen and the camera. Only those of the bar have names. */
-function toggles(control: WebinarControl, isNamed = false) {
+/** Buttons for the microphone, the screen and the camera. Only those in the bar have IDs. */
+function toggles(control: WebinarControl, hasIds = false) {
   const { me } = control;
   const { Lang } = ovService;
   const toggle = (
@@ -155,7 +158,7 @@ function toggles(control: WebinarControl, isNamed = false) {
     isOn: boolean,
     run: () => void,
   ) =>
-    toolButton({ ...(isNamed && { id }), icon: icons[isOn ? 0 : 1], label: labels[isOn ? 0 : 1], pressed: isOn, run });
+    toolButton({ ...(hasIds && { id }), icon: icons[isOn ? 0 : 1], label: labels[isOn ? 0 : 1], pressed: isOn, run });
   const present = (id: string, kind: "screen" | "camera", icon: string, labels: [string, string]) =>
     toggle(id, ["times", icon], labels, me.mediaSource === kind, () => void control.toggleMedia(kind));
   return [
@@ -183,23 +186,23 @@ function status({ me, state, request, isCutOff }: WebinarControl): string {
   return ovService.Lang(request ? 908 : 904);
 }
 
-/** The picture of whoever presents, with the controls for it. */
+/** The presentation, with its controls. */
 class WebinarStage {
   readonly element = document.createElement("div");
-  /** None while nobody presents. */
+  /** Undefined while there is no presentation. */
   role: Role | undefined;
   readonly #control: WebinarControl;
   readonly #media: OvWebinar;
-  readonly #filled: (isFull: boolean) => void;
+  readonly #onMaximize: (isFull: boolean) => void;
   readonly #picture = document.createElement("div");
   readonly #video = document.createElement("video");
   #panel: CPanel | undefined;
 
-  /** `filled` hears when the picture fills the window, and when it no longer does. */
-  constructor(control: WebinarControl, media: OvWebinar, filled: (isFull: boolean) => void) {
+  /** `onMaximize` is called when the picture is maximized, and when it is restored. */
+  constructor(control: WebinarControl, media: OvWebinar, onMaximize: (isFull: boolean) => void) {
     this.#control = control;
     this.#media = media;
-    this.#filled = filled;
+    this.#onMaximize = onMaximize;
     this.element.className = "ov-webinar-stage";
     this.#picture.className = "ov-media-body";
     Object.assign(this.#video, { id: "webinarMediaVideo", autoplay: true, muted: true, playsInline: true });
@@ -222,9 +225,9 @@ class WebinarStage {
     this.#panel?.set({ muted: me.micState === "muted", cameraOff: false });
   }
 
-  /** Another dialog was open: the browser has stopped the picture. */
+  /** The browser pauses the video while another dialog is open. */
   resume(): void {
-    if (this.#video.paused && this.#video.srcObject) this.#video.play().catch(() => {}); // it may have gone again
+    if (this.#video.paused && this.#video.srcObject) this.#video.play().catch(() => {}); // rejected if the video has been removed again
   }
 
   close(): void {
@@ -244,7 +247,7 @@ class WebinarStage {
     if (classList.contains("webinar-media-maximized") === isFull) return;
     classList.toggle("webinar-media-maximized", isFull);
     this.#panel?.set({ maximized: isFull });
-    this.#filled(isFull);
+    this.#onMaximize(isFull);
   }
 
   #build(role: Role | undefined): void {

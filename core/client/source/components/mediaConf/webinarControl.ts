@@ -1,6 +1,6 @@
 /**
- * A webinar as this client takes part in it: keeps its state, tells the others what the user does, and lets what the state says
- * of him open and close his microphone, screen and camera.
+ * The user's part in a webinar: keeps its state, sends the user's actions to the other members, and opens and closes
+ * the user's microphone, screen and camera as the state requires.
  */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { type OvWebinar, openCamera } from "../../../modules/ovtools/media/webinar.ts";
@@ -26,12 +26,12 @@ import { captureScreen, pickScreen } from "../calls/screenPicker.ts";
 import { showMediaError } from "./failures.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
-  /** Answered by the webinar that the user is in. */
+  /** Handled by the webinar that the user is in. */
   interface PageEvents {
     getWebinarState(uid: number): WebinarState | undefined;
-    /** Applies an action here, and tells it to the others. */
+    /** Applies an action here and sends it to the other members. */
     sendWebinarAction(action: WebinarActionName, payload: PlainRecord): void;
-    /** Without a state the user has left it. */
+    /** The state is undefined when the user has left. */
     webinar_state_changed(state: WebinarState | undefined): void;
   }
 }
@@ -39,23 +39,23 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 interface WebinarControlOptions {
   root: RootScope;
   media: OvWebinar;
-  /** Who has started the webinar, and leads it. */
+  /** The user who has started the webinar and leads it. */
   creator: number;
-  /** The state when the user last left a webinar. */
+  /** State of the last webinar when the user left it. */
   earlier?: WebinarState | undefined;
   leave(): void;
-  /** Something that is seen has changed. */
+  /** Called when something visible has changed. */
   changed(): void;
-  /** Shows that an organizer invites the user to speak, until the signal is aborted. */
+  /** Shows an organizer's invitation to speak until the signal is aborted. */
   showInvitation(organizer: number, answer: (isAccepted: boolean) => void, signal: AbortSignal): void;
 }
 
-/** Whoever was about to mute himself when somebody else did so presses that late, in milliseconds. */
-const lateClick = 1000;
+/** For this long after another user has muted them, a user's click can't unmute: it was probably meant to mute. */
+const unmuteBlockMs = 1000;
 
 const isHeard = ({ grant, micState }: WebinarParticipant) => grant !== "none" && micState === "unmuted";
-/** With these the user ends it himself. */
-const ownSilence: ReadonlySet<string> = new Set<WebinarActionName>([
+/** Actions with which users end their own speaking. */
+const selfMuteActions: ReadonlySet<string> = new Set<WebinarActionName>([
   "webinar.mic.stateChange",
   "webinar.speaker.release",
 ]);
@@ -69,16 +69,16 @@ async function openScreen(): Promise<MediaStream | undefined> {
 }
 
 export class WebinarControl {
-  /** The line to the others is being restored. */
+  /** Whether the connection to the other members is lost and being restored. */
   isCutOff = false;
   readonly #options: WebinarControlOptions;
   readonly #self = String(ovConst.UserInfo.UIN);
   readonly #cid = String(ovConst.UserInfo.CID ?? "");
   readonly #copy: WebinarCopy;
-  /** The invitation that the user is being asked about. */
+  /** The invitation that is being shown. */
   #prompt: { id: string; over: AbortController } | undefined;
-  /** When somebody else has silenced the user. */
-  #silenced = Number.NEGATIVE_INFINITY;
+  /** When another user has muted this one. */
+  #mutedAt = Number.NEGATIVE_INFINITY;
 
   constructor(options: WebinarControlOptions) {
     this.#options = options;
@@ -108,15 +108,15 @@ export class WebinarControl {
     });
   }
 
-  /** Whoever has started the webinar leads it. */
+  /** Makes the user the organizer if they have started the webinar, and fetches the members. */
   start(): void {
     const { root, creator, media } = this.#options;
     if (ovService.IM(creator)) this.act("webinar.organizer.joined", { uin: this.#self, cid: this.#cid });
     else root.$broadcast("webinar_state_changed", [this.state]);
-    const learn = ({ Users }: { Users?: { UIN: number; CID: string }[] }) => {
+    const onMembers = ({ Users }: { Users?: { UIN: number; CID: string }[] }) => {
       if (!media.over.aborted && Users) this.#copy.meet(Users);
     };
-    root.SendCMDToServer([CMD.cs_get_media_conf_user_list, ovConst.SessionID, media.uid, learn]);
+    root.SendCMDToServer([CMD.cs_get_media_conf_user_list, ovConst.SessionID, media.uid, onMembers]);
   }
 
   get state(): WebinarState {
@@ -127,12 +127,12 @@ export class WebinarControl {
     return this.#copy.me;
   }
 
-  /** The user's own open request. */
+  /** ID of the user's own pending request. */
   get request(): string | undefined {
     return this.state.requests.find(({ uin }) => uin === this.#self)?.requestId;
   }
 
-  /** Asks the organizers for the word, or for the stage. */
+  /** Asks the organizers for the permission to speak, or to present. */
   ask(requestedGrant: "voice" | "media"): void {
     if (this.request) return;
     const about = { requestedGrant, mediaSource: "unknown", originCID: this.#cid };
@@ -143,7 +143,7 @@ export class WebinarControl {
     this.act("webinar.request.cancel", { requestId: this.request });
   }
 
-  /** They stand in the list of participants. */
+  /** Opens the list of participants, which contains the requests. */
   showRequests(): void {
     this.#options.root.$broadcast("toggleTool", ["MediaConfUsers"]);
   }
@@ -152,20 +152,22 @@ export class WebinarControl {
     this.act("webinar.speaker.release", { release: "all", mediaCID: this.#cid });
   }
 
-  /** Only the user himself ever turns his microphone on. One that could not be opened before is tried again. */
+  /**
+   * Mutes or unmutes the microphone. Only the user can unmute it. If it couldn't be opened before, this tries again.
+   */
   async setMic(isOn: boolean): Promise<void> {
     const { media, changed } = this.#options;
-    if (isOn && performance.now() - this.#silenced < lateClick) return changed();
+    if (isOn && performance.now() - this.#mutedAt < unmuteBlockMs) return changed();
     if (isOn && !media.hasMicrophone && !(await this.#openMicrophone())) return changed();
-    // Only now: whatever others did while it was being opened has muted it again.
+    // Only after the microphone is open, as another user's action may have muted it meanwhile.
     media.muteLocalMic(!isOn);
     this.act("webinar.mic.stateChange", { micState: isOn ? "unmuted" : "muted" });
-    // The action has no effect if the user has lost the word meanwhile.
+    // The action has no effect if the user has lost the permission to speak meanwhile.
     if (!isHeard(this.me)) media.muteLocalMic(true);
     changed();
   }
 
-  /** Another one takes its place, if there is any. */
+  /** Switches to another microphone, or mutes the user if there is none. */
   async microphoneLost(): Promise<void> {
     if (!(await this.#openMicrophone())) await this.setMic(false);
   }
@@ -181,7 +183,7 @@ export class WebinarControl {
     }
   }
 
-  /** Shows the screen or the camera to everybody, or ends that. */
+  /** Starts or stops presenting the screen or the camera. */
   async toggleMedia(kind: Shown): Promise<void> {
     const { media } = this.#options;
     if (this.me.mediaSource === kind) return this.#tellMedia("none");
@@ -189,7 +191,7 @@ export class WebinarControl {
       const open = kind === "camera" ? () => openCamera() : openScreen;
       if (!(await media.startMediaTracks(open))) return;
       this.#tellMedia(kind);
-      // The stage may have been taken from him while he chose.
+      // The user may have lost the permission to present while choosing a screen.
       if (this.me.mediaSource !== kind) await media.stopMediaTracks();
     } catch (failure) {
       console.error(`[webinar] media start error: ${failure}`);
@@ -197,12 +199,12 @@ export class WebinarControl {
     }
   }
 
-  /** The presentation has ended by itself. */
+  /** Called when the presentation has ended without the user's action. */
   presentationEnded(): void {
     if (isShown(this.me.mediaSource)) this.#tellMedia("none");
   }
 
-  /** Tells that the user goes. */
+  /** Notifies the other members that the user leaves. */
   leaving(): void {
     if (this.state.state === "closed") return;
     if (this.me.isOrganizer) this.#tell("webinar.organizer.left", { uin: this.#self, cid: this.#cid });
@@ -228,11 +230,11 @@ export class WebinarControl {
   #changed(action: WebinarAction, old: WebinarState): void {
     const { root, leave, changed } = this.#options;
     const before = participantOf(old, this.#self) ?? listener(this.#self);
-    this.#follow(before, this.me);
+    this.#updateDevices(before, this.me);
     const next = this.state;
-    // Whoever is in the middle of a sentence would go on.
-    if (isHeard(before) && !isHeard(this.me) && !ownSilence.has(action.action)) {
-      this.#silenced = performance.now();
+    // Without this notice, a user in the middle of a sentence would go on unheard.
+    if (isHeard(before) && !isHeard(this.me) && !selfMuteActions.has(action.action)) {
+      this.#mutedAt = performance.now();
       toast(text("conf.silenced"), "error");
     }
     if (next.state === "closed") {
@@ -240,7 +242,7 @@ export class WebinarControl {
       return;
     }
     this.#askAboutInvitation();
-    // He may be presenting from another program.
+    // The organizer may be presenting from another program, and needs a notification.
     const newest = next.requests[old.requests.length];
     if (this.me.isOrganizer && newest) {
       const name = root.getDisplayName(Number(newest.uin));
@@ -250,12 +252,16 @@ export class WebinarControl {
     changed();
   }
 
-  /** Others can close what the user sends. What they open is his microphone alone, and that is muted until he turns it on. */
-  #follow(before: WebinarParticipant, now: WebinarParticipant): void {
+  /**
+   * Applies changes by other users to the devices. Others can close the microphone and the presentation. They can only
+   * open the microphone, which stays muted until the user unmutes it.
+   */
+  #updateDevices(before: WebinarParticipant, now: WebinarParticipant): void {
     const { media } = this.#options;
     if (isShown(before.mediaSource) && !isShown(now.mediaSource)) void media.stopMediaTracks();
     if (!isHeard(now)) media.muteLocalMic(true);
-    // Others can't know that, when he was muted as he spoke up, or has come back without their hearing that he was gone.
+    // The others don't know that the microphone is muted if it was so when the user got the permission, or if the user
+    // has reconnected unnoticed.
     else if (media.isMuted) this.act("webinar.mic.stateChange", { micState: "muted" });
     if (before.grant !== "none" && now.grant === "none") void media.stopVoiceSpeaker();
     if (before.grant === "none" && now.grant !== "none" && !media.hasMicrophone) void this.#openMicrophone();
@@ -272,12 +278,12 @@ export class WebinarControl {
   #showInvitation({ inviteId, fromUIN, createdAt, expiresAt }: WebinarInvite): void {
     const over = new AbortController();
     this.#prompt = { id: inviteId, over };
-    // Both times are of the organizer's clock, and that of this computer may be minutes away from it.
+    // Both times come from the organizer's clock, which may differ from this computer's by minutes.
     const timer = setTimeout(() => this.act("webinar.invite.expire", { inviteId }), expiresAt - createdAt);
     over.signal.addEventListener("abort", () => clearTimeout(timer));
     const from = Number(fromUIN);
     const { root, media, showInvitation } = this.#options;
-    // He may be listening from another program.
+    // The user may be listening from another program, and needs a notification.
     root.$broadcast("showNotifyMessage", [true, ovService.Lang(931), root.getDisplayName(from), true, media.uid]);
     const answer = (isAccepted: boolean) => {
       if (isAccepted) this.act("webinar.invite.accept", { inviteId, acceptedCID: this.#cid });

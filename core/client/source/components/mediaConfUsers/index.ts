@@ -28,13 +28,13 @@ interface Member extends Omit<Entry, "UID"> {
   speaking: boolean;
 }
 
-const invitationTime = 30_000;
-/** Milliseconds between two looks at who is there, for those who are not: the server tells only members who comes and goes. */
-const pollInterval = 15_000;
+const invitationMs = 30_000;
+/** How often the list is requested while the user isn't a member: the server only notifies members of changes. */
+const pollIntervalMs = 15_000;
 
 const codes = MediaConfStateCode;
-/** What a member tells of himself, as his row shows it. */
-const news: Record<string, Partial<Member>> = {
+/** How a message from a member changes their row. */
+const memberUpdates: Record<string, Partial<Member>> = {
   [codes.microphoneOff]: { Audio: false, speaking: false },
   [codes.microphoneOn]: { Audio: true, speaking: false },
   [codes.speaking]: { speaking: true },
@@ -43,12 +43,12 @@ const news: Record<string, Partial<Member>> = {
   [codes.cameraOff]: { Video: false },
 };
 
-/** Who is in the voice or video conference or the webinar of the open dialog; there organizers give the word. */
+/** Members of the media conference in the open dialog. In a webinar, organizers also manage here who may speak. */
 export function createView(root: RootScope): View<"MediaConfUsers"> {
-  let place: HTMLElement | undefined;
+  let container: HTMLElement | undefined;
   let uid = 0;
-  /** What the user has told of himself since the list was asked for: the answer doesn't know it yet. */
-  let told: Partial<Member> = {};
+  /** The user's own changes since the list was requested, which the answer may not contain yet. */
+  let ownChanges: Partial<Member> = {};
   const people = new MemberList<Member>({
     root,
     label: ovService.Lang(768),
@@ -77,31 +77,31 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
   }
 
   function load(): void {
-    const asked = Number(root.GetChatID());
-    if (asked !== uid) people.clear();
-    uid = asked;
-    askWhoIsThere(draw);
+    const requested = Number(root.GetChatID());
+    if (requested !== uid) people.clear();
+    uid = requested;
+    fetchMembers(draw);
   }
 
-  function askWhoIsThere(show: () => void): void {
-    const asked = uid;
-    told = {};
+  function fetchMembers(show: () => void): void {
+    const requested = uid;
+    ownChanges = {};
     root.SendCMDToServer([
       CMD.cs_get_media_conf_user_list,
       ovConst.SessionID,
       uid,
       ({ Users }) => {
-        if (asked !== uid || !Users) return;
+        if (requested !== uid || !Users) return;
         people.clear();
         add(Users);
-        update(Number(ovConst.UserInfo.UIN), told);
+        update(Number(ovConst.UserInfo.UIN), ownChanges);
         show();
       },
     ]);
   }
 
   const draw = scheduleDraw(() => {
-    if (place?.hidden !== false) return;
+    if (container?.hidden !== false) return;
     const hasFound = people.draw();
     const state = stateNow();
     const requests = state && isLedByMe(state) ? state.requests : [];
@@ -118,7 +118,7 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
         }
         ${hasFound ? people.element : emptyState("search", text("contacts.notFound"))}
       </div>`,
-      place,
+      container,
     );
   });
 
@@ -141,7 +141,7 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
 
   function row({ UIN, DisplayName, Video, Creator, Audio, speaking }: Member): TemplateResult {
     const state = stateNow();
-    // Whoever is not in a webinar can't know who speaks there.
+    // Only participants of a webinar know who speaks there.
     const isWebinar = kindOf(root.$broadcast("getConfMediaStatus", [uid]) ?? {}) === ovConst.mediaConf.WEBINAR;
     return html`${personPicture(UIN, DisplayName, undefined, "small")}
       <span class="ov-cut">${DisplayName}</span>
@@ -156,20 +156,20 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
     </span>`;
   }
 
-  /** Whoever leads the webinar can do something about everybody else. */
+  /** The participant's role and microphone. Organizers can also change those of others. */
   function webinarMarks(uin: number, state: WebinarState) {
     const participant = participantOf(state, uin);
-    const leads = isLedByMe(state) && !ovService.IM(uin);
+    const canManage = isLedByMe(state) && !ovService.IM(uin);
     const targetUIN = String(uin);
     if (!participant || participant.grant === "none") {
-      return leads
+      return canManage
         ? toolButton({ icon: "bullhorn", label: ovService.Lang(917), run: () => invite(targetUIN) })
         : nothing;
     }
     const isOn = participant.micState === "unmuted";
     return html`<span class="ov-member-role">${ovService.Lang(participant.grant === "media" ? 907 : 905)}</span>
       ${
-        leads && isOn
+        canManage && isOn
           ? toolButton({
               icon: "microphone",
               label: ovService.Lang(916),
@@ -178,7 +178,7 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
           : microphone(isOn)
       }
       ${
-        leads
+        canManage
           ? toolButton({
               icon: "times",
               label: ovService.Lang(915),
@@ -189,44 +189,44 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
   }
 
   function invite(targetUIN: string): void {
-    const about = { grant: "voice", mediaSource: "unknown", expiresAt: Date.now() + invitationTime };
+    const about = { grant: "voice", mediaSource: "unknown", expiresAt: Date.now() + invitationMs };
     act("webinar.invite.create", { inviteId: webinarId("inv"), targetUIN, ...about })();
   }
 
-  /** What others do. */
-  const follow = scheduleIdleDraw(draw, 0);
+  /** Redraws the list after changes by other users. */
+  const scheduleUpdate = scheduleIdleDraw(draw, 0);
   root.$on("media_conf_user_joined", (_event, [who]) => {
     if (who.UID !== uid) return;
     add([who]);
-    follow();
+    scheduleUpdate();
   });
   root.$on("media_conf_leave", (_event, [{ UID, UIN, CID }]) => {
-    if (UID === uid && isSameConnection(people.get(UIN)?.CID, CID) && people.remove(UIN)) follow();
+    if (UID === uid && isSameConnection(people.get(UIN)?.CID, CID) && people.remove(UIN)) scheduleUpdate();
   });
   root.$on("media_conf_broadcast", (_event, [{ UID, UIN, cmd = "" }]) => {
-    const change = news[cmd];
+    const change = memberUpdates[cmd];
     if (UID !== uid || !change) return;
-    if (ovService.IM(UIN)) Object.assign(told, change);
-    if (update(UIN, change)) follow();
+    if (ovService.IM(UIN)) Object.assign(ownChanges, change);
+    if (update(UIN, change)) scheduleUpdate();
   });
   root.$on("confUpdateUserInfo", (_event, [{ UIN, DisplayName }]) => {
-    if (DisplayName && update(UIN, { DisplayName })) follow();
+    if (DisplayName && update(UIN, { DisplayName })) scheduleUpdate();
   });
-  root.$on("webinar_state_changed", follow);
-  // The place of the user was lost with the connection, and others have come and gone.
-  root.$on("restoreMessage", () => void (place?.hidden === false && load()));
-  // The server tells the others that somebody has come, but not himself.
+  root.$on("webinar_state_changed", scheduleUpdate);
+  // The user left the conference when the connection was lost, and other members may have changed since.
+  root.$on("restoreMessage", () => void (container?.hidden === false && load()));
+  // When the user joins, the server only notifies the other members.
   ovMediaSession.onChange((now) => {
-    if (now?.phase === ovMediaSession.PHASE.ACTIVE && Number(now.id) === uid && place?.hidden === false) load();
+    if (now?.phase === ovMediaSession.PHASE.ACTIVE && Number(now.id) === uid && container?.hidden === false) load();
   });
   setInterval(() => {
     const isInside = Number(ovMediaSession.current()?.id) === uid;
-    if (place?.checkVisibility() && !isInside && ovConst.LoggedIn) askWhoIsThere(follow);
-  }, pollInterval);
+    if (container?.checkVisibility() && !isInside && ovConst.LoggedIn) fetchMembers(scheduleUpdate);
+  }, pollIntervalMs);
 
   return {
     show(element) {
-      place = element;
+      container = element;
       people.restart();
       load();
       draw();
