@@ -28,7 +28,7 @@ const stateTexts: Record<string, TextNumber | undefined> = {
 };
 const problemStates = ["blocked", "error"];
 
-/** A plugin of the list: what it is, how it does, and what can be done with it. */
+/** A plugin in the list, with its state and actions. */
 export function pluginCardView(row: PluginManagerRow, isBusy: boolean, actions: CardActions): TemplateResult {
   const name = brief(row.name);
   const { id, version, kind, iconDataUri, capabilities, enabled, keepAlive, hasSettings } = row;
@@ -81,7 +81,7 @@ function stateBadge({ health }: PluginManagerRow): TemplateResult {
   </span>`;
 }
 
-/** What is wrong, and what to do about it. */
+/** Shows what is wrong, and what to do about it. */
 function problemLine({ health }: PluginManagerRow): TemplateResult | typeof nothing {
   if (!problemStates.includes(health.state)) return nothing;
   const { details, lastOutput } = health as {
@@ -92,7 +92,7 @@ function problemLine({ health }: PluginManagerRow): TemplateResult | typeof noth
   const parts = [
     reasonOf(health),
     missing.length ? `${ovService.Lang(1105)}: ${brief(missing.join(", "))}` : "",
-    // What a process said when it broke, unless the plugin itself knows better.
+    // The last output of a failed process, unless the plugin itself gives a hint.
     brief(details?.hint || lastOutput),
   ].filter(Boolean);
   return parts.length ? html`<p class="ov-plugin-problem" title=${parts.join("\n")}>${parts.join(" · ")}</p>` : nothing;

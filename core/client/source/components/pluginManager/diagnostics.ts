@@ -6,7 +6,7 @@ import { withFewMarks } from "../../ui/markup.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { words } from "../../ui/texts.ts";
 
-/** Shows all that is known of a plugin's state, to be copied for whoever looks for the fault. */
+/** Shows the diagnostic data of a plugin, which the user can copy for a bug report. */
 export function showDiagnostics(report: PluginDiagnosticsReport): void {
   const json = JSON.stringify(report, null, 2);
   document.getElementById("pluginDiagWindow")?.remove();

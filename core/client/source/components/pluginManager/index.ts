@@ -15,25 +15,25 @@ import { text, words } from "../../ui/texts.ts";
 import { type CardActions, pluginCardView } from "./card.ts";
 import { showDiagnostics } from "./diagnostics.ts";
 
-/** Plugins change their state by themselves, often several times in a row. */
-const settleTime = 200;
+/** Debounces the refresh, as plugins often change their state several times in a row. */
+const refreshDelayMs = 200;
 
-/** The page that installs plugins, switches them and tells how they do. */
+/** The view that installs plugins, enables or disables them and shows their state. */
 export function createView(root: RootScope): View<"PluginManager"> {
-  let place: HTMLElement | undefined;
+  let container: HTMLElement | undefined;
   let rows: PluginManagerRow[] | undefined;
   let failure = "";
-  /** Plugins that are being changed; "" for a new one. */
+  /** IDs of the plugins with an action in progress; "" is an installation. */
   const busy = new Set<string>();
-  let settling: ReturnType<typeof setTimeout> | undefined;
+  let refreshTimer: ReturnType<typeof setTimeout> | undefined;
 
   const draw = scheduleDraw(() => {
-    if (!place) return;
+    if (!container) return;
     const install = html`<vaadin-button
       id="installPlugin"
       theme="primary small"
       ?disabled=${busy.has("")}
-      @click=${() => work("", installPlugin)}
+      @click=${() => runAction("", installPlugin)}
     >
       ${icon("plus")} ${ovService.Lang(1084)}
     </vaadin-button>`;
@@ -48,7 +48,7 @@ export function createView(root: RootScope): View<"PluginManager"> {
         ${panelHead(ovService.Lang(1083), power, install, close)}
         <div class="ov-plugins">${content()}</div>
       </div>`,
-      place,
+      container,
     );
   });
 
@@ -73,8 +73,8 @@ export function createView(root: RootScope): View<"PluginManager"> {
     draw();
   }
 
-  /** Does one thing with a plugin at a time, tells what went wrong, and shows how things stand then. */
-  async function work(id: string, act: () => Promise<unknown>): Promise<void> {
+  /** Runs one action at a time for each plugin, shows its error, and then refreshes the list. */
+  async function runAction(id: string, act: () => Promise<unknown>): Promise<void> {
     if (busy.has(id)) return;
     busy.add(id);
     draw();
@@ -94,14 +94,14 @@ export function createView(root: RootScope): View<"PluginManager"> {
     const row = await askPluginHost("manager.pickAndInstall", {});
     if (!row?.requiresReload) return;
     console.log(`[plugins] manager: ${row.id} requires client reload`);
-    // The list is not to wait for the answer.
+    // Not awaited, so that the list is refreshed before the user answers.
     void ovService.reloadClientDialog(question(1107, row));
   }
 
-  /** The switch stays where the user has put it until it is known how things stand. */
+  /** Changes the row at once, so that its checkbox stays as the user has set it until the list is refreshed. */
   function change(row: PluginManagerRow, now: Partial<PluginManagerRow>, act: () => Promise<unknown>): void {
     Object.assign(row, now);
-    void work(row.id, act);
+    void runAction(row.id, act);
   }
 
   const actions: CardActions = {
@@ -109,34 +109,37 @@ export function createView(root: RootScope): View<"PluginManager"> {
       change(row, { enabled }, () => askPluginHost("manager.enable", { id: row.id, enabled, lang: ovConst.Lang })),
     keepAlive: (row, keepAlive) =>
       change(row, { keepAlive }, () => askPluginHost("manager.keepAlive", { id: row.id, keepAlive })),
-    check: ({ id }) => work(id, () => askPluginHost("manager.check", { id })),
+    check: ({ id }) => runAction(id, () => askPluginHost("manager.check", { id })),
     settings: ({ id }) => void root.$broadcast("pluginClient.openSettings", [id, (reason) => toast(reason, "error")]),
-    diagnose: ({ id }) => work(id, async () => showDiagnostics(await askPluginHost("manager.collect", { id }))),
+    diagnose: ({ id }) => runAction(id, async () => showDiagnostics(await askPluginHost("manager.collect", { id }))),
     async remove(row) {
       const { id } = row;
       const answers = { confirm: ovService.Lang(1085), cancel: words.cancel, danger: true };
       if (await askConfirmation({ message: question(1106, row), ...answers })) {
-        await work(id, () => askPluginHost("manager.remove", { id }));
+        await runAction(id, () => askPluginHost("manager.remove", { id }));
       }
     },
   };
 
   root.$on("pluginClient.health", () => {
-    clearTimeout(settling);
-    if (place) settling = setTimeout(refresh, settleTime);
+    clearTimeout(refreshTimer);
+    if (container) refreshTimer = setTimeout(refresh, refreshDelayMs);
   });
 
   return {
     show(element) {
-      place = element;
+      container = element;
       void refresh();
     },
     hide() {
-      place = undefined;
+      container = undefined;
     },
   };
 }
 
-/** A numbered question about a plugin, whose name may hold anything. */
+/**
+ * Returns a question about a plugin. The name is inserted after the markup has been removed, as it may contain
+ * anything.
+ */
 const question = (number: 1106 | 1107, { id, name }: PluginManagerRow): string =>
   ovService.myReplace(plainText(trusted(ovService.Lang(number))), [name || id]);

@@ -2,7 +2,7 @@ import { name as shortName } from "../../../modules/ovtools/other/fields.ts";
 import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 
-/** How a fact of a profile is shown: its icon, and the texts that name it. */
+/** Icon and label of each profile field. */
 const facts: Readonly<Record<string, readonly [icon: string, ...texts: (TextNumber | string)[]]>> = {
   UIN: ["asterisk", "UIN"],
   IGNORE: ["ban", 50],
@@ -48,14 +48,14 @@ const facts: Readonly<Record<string, readonly [icon: string, ...texts: (TextNumb
   WORK_WWW: ["external-link", 1117],
 };
 
-/** The icon of a fact and what its tooltip says. The server may know more facts than the client has names for. */
+/** Returns the icon and tooltip of a profile field. The server may send fields that aren't listed here. */
 export function signOf(name: string): { icon: string; label: string } {
   const [icon, ...texts] = facts[name] ?? ["info-circle", name];
   const label = texts.map((part) => (typeof part === "number" ? ovService.Lang(part) : part).trim().replace(/:$/, ""));
   return { icon, label: label.join(": ") };
 }
 
-/** What a profile says of the fact; empty for what is not worth a line. */
+/** Returns the text of a profile field, or an empty string if it should be left out. */
 export function valueOfFact(name: string, value: unknown): string {
   const said = shortName(value).trim();
   return name === "HOME_BIRTHDAY" ? ovService.birthday(said) : said;

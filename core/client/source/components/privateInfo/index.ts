@@ -21,36 +21,36 @@ import { redirectPartner } from "./redirect.ts";
 
 interface Card {
   uin: number;
-  /** Nothing until the profile is there. */
+  /** Undefined until the profile has loaded. */
   profile?: UserProfile;
-  /** What is ignored of him. */
+  /** Whether the user ignores private messages from this person. */
   isIgnored: boolean;
-  /** By how many milliseconds his clock is ahead: he may sit in another time zone. */
+  /** By how many milliseconds the person's clock is ahead: they may be in another time zone. */
   ahead?: number;
   active?: ActiveWindow;
 }
 
 const { RS } = CMD;
-const typingTime = 4000;
+const typingMs = 4000;
 const minute = 60_000;
-/** A signal is loud: nobody sends the next one before this many seconds. */
-const signalPause = 60;
-/** Later than this it would only startle. */
-const latestSignal = 3 * minute;
+/** Seconds until the user can send another signal, which is loud. */
+const signalIntervalSeconds = 60;
+/** A signal that couldn't be sent within this time is dropped, as it would only startle the recipient. */
+const maxSignalDelayMs = 3 * minute;
 const hidden: ReadonlySet<string> = new Set(["DISPLAYNAME", "SEX", "UIN"]);
 
-/** Who the partner of the open dialog is, and what can be done with him. */
+/** The partner of the open dialog: their profile, and actions for them. */
 export function createView(root: RootScope): View<"PrivateInfo"> {
-  let place: HTMLElement | undefined;
+  let container: HTMLElement | undefined;
   let card: Card | undefined;
   let side = 1;
   let isTyping: ReturnType<typeof setTimeout> | undefined;
-  /** Seconds until a signal may be sent again. */
-  let pause = 0;
+  /** Seconds until the next signal may be sent. */
+  let secondsToSignal = 0;
 
-  const draw = scheduleDraw(() => place?.hidden === false && card && render(view(card), place));
+  const draw = scheduleDraw(() => container?.hidden === false && card && render(view(card), container));
   const stateOf = (uin: number) => root.$broadcast("getUserState", [uin]) ?? ovConst.states.offline;
-  const isShown = (uin: number) => place?.hidden === false && card?.uin === uin;
+  const isShown = (uin: number) => container?.hidden === false && card?.uin === uin;
 
   function open(uin: number): void {
     const shown: Card = { uin, isIgnored: false };
@@ -62,12 +62,12 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
     root.$broadcast("getUserIgnoreInfo", [
       uin,
       (ignored) => {
-        // Its second sign stands for the private dialog.
+        // The second flag stands for private dialogs.
         shown.isIgnored = ignored?.Ignores[1] === "1";
         draw();
       },
     ]);
-    // Where nobody can tell, no answer comes, and the next card would wait behind this question for its own.
+    // For offline users no answer comes, and the request for the next card would wait behind this one.
     if (stateOf(uin) === ovConst.states.offline) return;
     root.SendCMDToServer([
       CMD.cs_get_remote_uin_current_time,
@@ -80,7 +80,7 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
     ]);
   }
 
-  /** A slow answer is for the card that asked, which may be another one's by now. */
+  /** Loads the profile. When it arrives, another card may be open. */
   function load(shown: Card): void {
     const { uin } = shown;
     let change: number | undefined;
@@ -103,18 +103,18 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
   }
 
   function sendSignal(uin: number): void {
-    if (pause) return;
+    if (secondsToSignal) return;
     const signal = { UIN: uin, Msg: "", MsgType: CMD.msgType.BEEP };
     const pressed = Date.now();
     sendReliably(root, () => {
-      // The time asleep counts, and a clock that was set back tells nothing.
-      if (Math.abs(Date.now() - pressed) > latestSignal) return;
+      // The wall clock also counts the time that the computer was asleep. It may have been set back, hence `Math.abs`.
+      if (Math.abs(Date.now() - pressed) > maxSignalDelayMs) return;
       root.SendCMDToServer([CMD.cs_private_msg, ovConst.SessionID, JSON.stringify(signal)]);
     });
-    pause = signalPause;
-    const ticking = setInterval(() => {
-      pause--;
-      if (!pause) clearInterval(ticking);
+    secondsToSignal = signalIntervalSeconds;
+    const countdown = setInterval(() => {
+      secondsToSignal--;
+      if (!secondsToSignal) clearInterval(countdown);
       draw();
     }, 1000);
     draw();
@@ -221,8 +221,8 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
         button("btnRedirect", "random", ovService.Lang(618), () => redirectPartner(root, uin)),
       )}
       ${may(RS.QEnableWakeUpBeep, () => {
-        const label = `${ovService.Lang(708)}${pause ? ` (${pause})` : ""}`;
-        return button("btnSendSignal", "bell-o", label, () => sendSignal(uin), pause > 0);
+        const label = `${ovService.Lang(708)}${secondsToSignal ? ` (${secondsToSignal})` : ""}`;
+        return button("btnSendSignal", "bell-o", label, () => sendSignal(uin), secondsToSignal > 0);
       })}
       ${switchField("autoReceive", ovService.Lang(602), autoReceive, (on) => setOption(uin, "autoReceive", on))}
       ${switchField("notifyOnline", ovService.Lang(704), notifyOnline, (on) => setOption(uin, "notifyOnline", on))}
@@ -243,22 +243,22 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
     isTyping = setTimeout(() => {
       isTyping = undefined;
       draw();
-    }, typingTime);
+    }, typingMs);
     draw();
   });
-  // The same dialog may stay open for a day.
+  // Keeps the person's local time up to date.
   setInterval(draw, minute);
-  /** The partner has changed his profile, or the user wants to see other facts. */
-  const reload = () => card && place?.hidden === false && load(card);
-  // Each time costs several questions, and he may change it as often as he likes.
-  const reloadCalmly = scheduleIdleDraw(reload);
-  root.$on("profileChanged", (_event, [uin]) => isShown(uin) && reloadCalmly());
+  /** Called when the person has changed their profile, or when the user has chosen other fields. */
+  const reload = () => card && container?.hidden === false && load(card);
+  // Throttled, as each reload takes several requests and a person can change their profile at any rate.
+  const throttledReload = scheduleIdleDraw(reload);
+  root.$on("profileChanged", (_event, [uin]) => isShown(uin) && throttledReload());
   root.$on("refreshInfoFields", () => void reload());
   root.registerRightsCheck("setRightsPrivateInfo", draw);
 
   return {
     show(element) {
-      place = element;
+      container = element;
       const uin = Number(root.GetChatID());
       if (root.GetChatType() !== "UIN") return;
       if (card?.uin === uin) draw();

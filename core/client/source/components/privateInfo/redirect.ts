@@ -19,26 +19,26 @@ interface Candidate {
 
 const rowHeight = 40;
 
-/** Hands the partner over to a colleague, with whom he goes on. */
+/** Lets the user hand the conversation with a partner over to a colleague. */
 export function redirectPartner(root: RootScope, uin: number): void {
   let people: readonly Candidate[] | undefined;
   let isGuest = false;
-  let wanted = "";
+  let filterText = "";
   const { enter, adown } = ovConst.keyCodes;
   const close = () => box.close();
   const box = new PageWindow({ id: "redirectWindow", width: 340, leave: close });
-  const take = (person: Candidate | undefined) => {
+  const redirectTo = (person: Candidate | undefined) => {
     if (!person) return;
     close();
     sendReliably(root, () => root.SendCMDToServer([CMD.cs_redirect_private_talk, ovConst.SessionID, uin, person.UIN]));
     if (!isGuest) return;
-    // A visitor of the web page is the colleague's guest from now on, unless the server refuses that.
+    // The conversation with a web site visitor now belongs to the colleague. It comes back if the server refuses.
     root.$broadcast("removeDialogFromList", [uin]);
     onServerRefusal(root, () => void root.$broadcast("AddPrivate", [uin]));
   };
   const list = new LongList<Candidate>(
     rowHeight,
-    (person) => html`<button type="button" class="ov-item ov-person-row" @click=${() => take(person)}>
+    (person) => html`<button type="button" class="ov-item ov-person-row" @click=${() => redirectTo(person)}>
       ${personPicture(person.UIN, person.name, undefined, "small")}
       <span class="ov-cut">${person.name} [${person.UIN}]</span>
     </button>`,
@@ -48,12 +48,12 @@ export function redirectPartner(root: RootScope, uin: number): void {
   const { element: field } = ovService.FilterFiled({
     id: "FilterRedirectUser",
     filter(typed) {
-      wanted = typed;
+      filterText = typed;
       draw();
     },
     keyEvents: {
-      // Whoever has typed nothing yet means nobody.
-      [enter]: () => take(wanted ? list.items[0] : undefined),
+      // Without a search text, the user hasn't chosen the first person.
+      [enter]: () => redirectTo(filterText ? list.items[0] : undefined),
       [adown]: () => {
         list.element.querySelector("button")?.focus();
         return true;
@@ -61,7 +61,7 @@ export function redirectPartner(root: RootScope, uin: number): void {
     },
   });
   const draw = () => {
-    list.items = (people ?? []).filter(({ name, UIN }) => searchKey(`${name} ${UIN}`).includes(wanted));
+    list.items = (people ?? []).filter(({ name, UIN }) => searchKey(`${name} ${UIN}`).includes(filterText));
     box.draw({
       title: ovService.Lang(618),
       body: html`${field}

@@ -14,10 +14,10 @@ import { askText } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { words } from "../../ui/texts.ts";
 
-/** The phone's client is registered for this address. */
+/** The phone's client is registered for this URL. */
 const phoneAddress = "orvane://login";
 
-/** Hands the login to the user's phone: it reads the code off the screen. */
+/** Shows a QR code with which the user logs in on their phone. */
 export function createWindow(root: RootScope): WindowView<"QrCode"> {
   async function open(): Promise<void> {
     const password = await askText({
