@@ -9,17 +9,18 @@ import { scheduleDraw, scheduleIdleDraw } from "../../ui/scheduleDraw.ts";
 import { text, words } from "../../ui/texts.ts";
 import { transferRow } from "../../ui/transferRow.ts";
 
-const shown = (path: string): string => ovService.readableFileName(path);
+const readableName = (path: string): string => ovService.readableFileName(path);
 
-/** More than one looks through before an answer. */
-const shownFiles = 200;
+/** Longer lists are shortened. */
+const maxShownFiles = 200;
 
-/** The files that others offer straight from their computers, and those that are on their way. */
+/** Files that others offer directly from their computers, and their transfers. */
 export function createView(root: RootScope): View<"ReceiveFiles"> {
   const { directReceive } = root;
   let element: HTMLElement | undefined;
   const draw = scheduleDraw(() => element && render(panel(), element));
-  // Whoever takes his offer back moves nobody else's under a hand that is about to accept.
+  // Delayed while the pointer moves: a withdrawn offer must not shift another one under the pointer of a user who is
+  // about to accept.
   root.$on("directReceiveChanged", scheduleIdleDraw(draw, 0));
 
   function panel(): TemplateResult {
@@ -36,12 +37,12 @@ export function createView(root: RootScope): View<"ReceiveFiles"> {
       <small>${text("direct.offer", files.length, ovService.formatFileSize(size))}</small>
       <ul>
         ${files
-          .slice(0, shownFiles)
+          .slice(0, maxShownFiles)
           .map(
             (file) =>
-              html`<li><span class="ov-cut" title=${shown(file.path)}>${shown(file.path)}</span><small>${ovService.formatFileSize(file.size)}</small></li>`,
+              html`<li><span class="ov-cut" title=${readableName(file.path)}>${readableName(file.path)}</span><small>${ovService.formatFileSize(file.size)}</small></li>`,
           )}
-        ${files.length > shownFiles ? html`<li>${ovService.Lang(598, files.length - shownFiles)}</li>` : ""}
+        ${files.length > maxShownFiles ? html`<li>${ovService.Lang(598, files.length - maxShownFiles)}</li>` : ""}
       </ul>
       <button
         type="button"
@@ -63,7 +64,10 @@ export function createView(root: RootScope): View<"ReceiveFiles"> {
     </div>`;
   }
 
-  /** Opens the dialog, which tells how the transfer ends. An offer that has been replaced stays here to be read again. */
+  /**
+   * Accepts the offer and opens the dialog, which shows how the transfer ends. If the offer has been replaced
+   * meanwhile, it stays here to be read again.
+   */
   function accept(offer: Incoming): void {
     if (directReceive.accept(offer)) root.$broadcast("OpenPrivate", [offer.uin]);
   }
@@ -78,8 +82,8 @@ export function createView(root: RootScope): View<"ReceiveFiles"> {
   }
 
   return {
-    show(place) {
-      element = place;
+    show(container) {
+      element = container;
       draw();
     },
     hide() {

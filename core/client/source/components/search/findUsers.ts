@@ -7,62 +7,64 @@ import { whenPointerIdle } from "../../ui/userActivity.ts";
 
 export type FoundUser = ServerMessages[typeof CMD.sc_find_users_list][number];
 
-interface Question {
+interface PendingSearch {
   session: string;
-  /** The server has refused something since, and doesn't say what. */
-  isDoubted: boolean;
-  take(users: FoundUser[]): void;
+  /** Whether the server has refused a request since. Refusals don't name the request, so it may have been this one. */
+  mayBeRefused: boolean;
+  onFound(users: FoundUser[]): void;
 }
 
 const fields = "DISPLAYNAME,STATE,UIN,SEX,EMAIL";
 
-/** Of all views, the oldest first: answers come in the order of the questions, and name none. */
-let waiting: Question[] = [];
-let latest: Question | undefined;
-let hearsErrors = false;
+/** Pending searches of all views, oldest first. Answers arrive in this order and carry no ID. */
+let pending: PendingSearch[] = [];
+let latest: PendingSearch | undefined;
+let isListening = false;
 
 /**
- * Asks the server for the people whom a text fits, without the user himself. Only the last question is answered. `isBlank`
- * tells that nobody stands where they come in, so that they push nobody away.
+ * Returns a function that searches for people on the server. It leaves out the user, and only the latest search gets a
+ * result. While `isBlank` returns true, the result is shown at once. Otherwise it waits until the pointer is idle, so
+ * that no row moves under it.
  */
 export function userSearch(
   root: RootScope,
-  most: number,
+  maxResults: number,
   isBlank = () => false,
-): (text: string, take: (users: FoundUser[]) => void) => void {
+): (text: string, onFound: (users: FoundUser[]) => void) => void {
   let last = 0;
-  if (!hearsErrors) root.$on("serverRefused", doubt);
-  hearsErrors = true;
+  if (!isListening) root.$on("serverRefused", onServerRefused);
+  isListening = true;
 
-  function ask(text: string, take: (users: FoundUser[]) => void): void {
+  function ask(text: string, onFound: (users: FoundUser[]) => void): void {
     const mine = ++last;
     const session = ovConst.SessionID;
     latest = {
       session,
-      isDoubted: false,
-      take(users) {
+      mayBeRefused: false,
+      onFound(users) {
         const show = () => {
-          if (mine === last) take(users.filter(({ UIN }) => !ovService.IM(UIN)));
+          if (mine === last) onFound(users.filter(({ UIN }) => !ovService.IM(UIN)));
         };
         if (isBlank()) show();
         else whenPointerIdle(show);
       },
     };
-    waiting = [...waiting.filter((question) => question.session === session), latest];
-    // A function of its own for each question: by that the hub knows which one to repeat after a lost connection.
-    root.SendCMDToServer([CMD.cs_find_users, session, text, fields, most, (users) => answer(users)]);
+    pending = [...pending.filter((search) => search.session === session), latest];
+    // Each request has its own callback, by which the hub knows which one to repeat after a reconnect.
+    root.SendCMDToServer([CMD.cs_find_users, session, text, fields, maxResults, (users) => answer(users)]);
   }
   return ask;
 }
 
-function doubt(): void {
-  const question = waiting.find(({ isDoubted }) => !isDoubted);
-  if (question) question.isDoubted = true;
+function onServerRefused(): void {
+  const search = pending.find(({ mayBeRefused }) => !mayBeRefused);
+  if (search) search.mayBeRefused = true;
 }
 
 function answer(users: FoundUser[]): void {
-  const isGone = ({ isDoubted, session }: Question) => isDoubted || session !== ovConst.SessionID;
-  while (waiting.length > 1 && isGone(waiting[0] as Question)) waiting.shift();
-  // One that was given up without need has left its answer to the next, whose own comes now.
-  (waiting.shift() ?? latest)?.take(users);
+  const isGone = ({ mayBeRefused, session }: PendingSearch) => mayBeRefused || session !== ovConst.SessionID;
+  while (pending.length > 1 && isGone(pending[0] as PendingSearch)) pending.shift();
+  // If a search was wrongly taken for refused, its answer went to the next one. The answer that is then left over
+  // belongs to the latest search.
+  (pending.shift() ?? latest)?.onFound(users);
 }

@@ -9,30 +9,30 @@ import { personItem } from "../../ui/person.ts";
 import { searchKey } from "../../ui/searchKey.ts";
 import { type FoundUser, userSearch } from "./findUsers.ts";
 
-const mostFound = 30;
+const maxResults = 30;
 
-/** Whom the search field above has found. Its keys move through the people here. */
+/** Results of the search field above, whose keys move through them. */
 export function createView(root: RootScope): View<"Search"> {
-  const search = userSearch(root, mostFound, () => !found?.length || isEntered);
-  let place: HTMLElement | undefined;
-  let wanted = "";
-  /** Nothing until the first answer. */
+  const search = userSearch(root, maxResults, () => !found?.length || isEntered);
+  let container: HTMLElement | undefined;
+  let query = "";
+  /** Undefined until the first answer. */
   let found: FoundUser[] | undefined;
   let current = 0;
-  /** These were found for a text that is no longer the wanted one: nobody means them. */
+  /** Whether the results belong to an earlier search text. */
   let isOutdated = false;
-  /** The user has pressed Enter before the answer, which then opens its first person. */
+  /** Whether the user has pressed Enter before the answer, which then opens its best match. */
   let isEntered = false;
 
   function draw(): void {
-    if (place?.hidden !== false) return;
+    if (container?.hidden !== false) return;
     render(
       html`<div class="ov-panel ov-rows" role="listbox" aria-label=${ovService.Lang(695)}>
         ${found?.length ? found.map(row) : isOutdated ? delayedLoadingState() : found ? emptyState("search", ovService.Lang(660)) : ""}
       </div>`,
-      place,
+      container,
     );
-    place.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" });
+    container.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" });
   }
 
   function row({ UIN, DISPLAYNAME, STATE, EMAIL }: FoundUser, index: number): TemplateResult {
@@ -53,7 +53,7 @@ export function createView(root: RootScope): View<"Search"> {
   }
 
   const step = (by: number) => () => {
-    if (!found?.length || isOutdated || place?.hidden) return;
+    if (!found?.length || isOutdated || container?.hidden) return;
     current = (current + by + found.length) % found.length;
     draw();
   };
@@ -62,7 +62,7 @@ export function createView(root: RootScope): View<"Search"> {
 
   function openCurrent(): void {
     isEntered = isOutdated;
-    // The user may have gone on to something else since.
+    // The user may have done something else since.
     if (isOutdated || !isAwaiting()) return;
     const user = found?.[current];
     if (user) return void root.$broadcast("OpenPrivate", [user.UIN]);
@@ -72,16 +72,17 @@ export function createView(root: RootScope): View<"Search"> {
 
   return {
     show(element, text = "") {
-      place = element;
-      if (text === wanted) return draw();
-      wanted = text;
+      container = element;
+      if (text === query) return draw();
+      query = text;
       isOutdated = true;
       isEntered = false;
       draw();
       search(text, (users) => {
         isOutdated = false;
         found = users;
-        // Without a look at the list the user means a name, not a number or an address that holds the text as well.
+        // Users who press Enter before they see the list mean a name, not a number or an address that contains the
+        // text.
         const isMeant = ({ DISPLAYNAME }: FoundUser) => ` ${searchKey(DISPLAYNAME)}`.includes(` ${searchKey(text)}`);
         current = isEntered ? Math.max(users.findIndex(isMeant), 0) : 0;
         draw();
@@ -89,7 +90,7 @@ export function createView(root: RootScope): View<"Search"> {
       });
     },
     hide() {
-      wanted = "";
+      query = "";
       found = undefined;
       isEntered = false;
     },
