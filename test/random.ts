@@ -1,4 +1,4 @@
-/** The same numbers each time for the same seed. */
+/** Returns a random function that gives the same numbers for the same seed. */
 export function randomFrom(seed: number): (below: number) => number {
   let state = seed;
   return (below) => {

@@ -8,7 +8,7 @@ declare const behind: BackgroundPage["behind"];
 declare const picture: BackgroundPage["picture"];
 declare const prepareCustomImage: BackgroundPage["prepareCustomImage"];
 
-test("a background lies behind one dialog or behind all, also after a restart", async () => {
+test("shows a background in one dialog or in all, also after a restart", async () => {
   const page = await openPage("backgroundPage.ts");
   const seen = await page.evaluate(async () => {
     const first = start();
@@ -24,7 +24,7 @@ test("a background lies behind one dialog or behind all, also after a restart", 
     await look();
     first.preview({ type: "preset", src: "music", mode: "cover" });
     const restarted = start();
-    // The next dialog opens while the choices are still being read.
+    // The next dialog opens before the saved choices have loaded.
     void restarted.apply("UIN-1");
     seen.push(await behind(restarted, "UIN-2"));
     await look(restarted);

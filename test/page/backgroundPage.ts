@@ -16,7 +16,7 @@ const COMMON = {
 const root = { Storage: { COMMON }, GetChatTypeID: () => open } as unknown as RootScope;
 const start = () => ovChatBackground(root, { canvas, frame: () => frames.get(open) });
 
-/** What lies behind a dialog, by the beginning of its address. */
+/** Returns the first characters of the address of a dialog's background. */
 async function behind(backgrounds: ReturnType<typeof start>, dialog: string): Promise<string> {
   open = dialog;
   await backgrounds.apply(dialog);

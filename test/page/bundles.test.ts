@@ -23,7 +23,7 @@ function chosen(path: string, content = ""): File {
   return Object.assign(file, { webkitRelativePath: path.includes("/") ? path : "" });
 }
 
-test("only paths that stay in their folder on every system are safe", () => {
+test("accepts only paths that stay in their folder on every system", () => {
   for (const path of ["", "a", "a/b", "a\\b", "com0", "CONX", "..a"]) assert.ok(isSafeRelPath(path), path);
   const unsafe = [
     "/a",
@@ -44,7 +44,7 @@ test("only paths that stay in their folder on every system are safe", () => {
   for (const path of unsafe) assert.ok(!isSafeRelPath(path), path);
 });
 
-test("a chosen folder becomes one bundle, which can be made on every system", async () => {
+test("turns a chosen folder into one bundle that fits every system", async () => {
   const folder = await collectFileList(ovComponents.root, [
     chosen("Top/sub/x.txt", "one"),
     chosen("Top/con/at 12:30?.txt"),
@@ -71,7 +71,7 @@ test("a chosen folder becomes one bundle, which can be made on every system", as
   );
 });
 
-test("a chosen folder is found by one of its files", () => {
+test("finds a chosen folder by one of its files", () => {
   const cases = [
     ["/home/ann/Top/sub/x.txt", "Top/sub/x.txt", "/home/ann/Top"],
     ["C:\\Users\\ann\\Top\\x.txt", "Top/x.txt", "C:\\Users\\ann\\Top"],
@@ -80,7 +80,7 @@ test("a chosen folder is found by one of its files", () => {
   for (const [file, inside, folder] of cases) assert.equal(placeOfFolder(file, inside), folder);
 });
 
-test("a bundle goes out once, without what the server has, also when a question is lost and a file fails", async () => {
+test("sends a bundle once, without known files, also after failures", async () => {
   await using server = await startServer();
   const session = new PageSession();
   const { root } = ovComponents;
@@ -140,7 +140,7 @@ test("a bundle goes out once, without what the server has, also when a question 
 
   await assert.rejects(send([chosen("Top/broken", "broken")]), { message: text("bundle.nothingSent") });
   await assert.rejects(send(files, AbortSignal.abort()));
-  // Asked again, it would say so once more.
+  // A second request would be refused as well.
   server.refuse(CMD.cs_files_bundle_check, 220);
   await assert.rejects(send(files), { message: text("bundle.noAnswer") });
   await send([chosen("Top/last", "last")]);

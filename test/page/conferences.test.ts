@@ -30,7 +30,7 @@ const copyOf = (self: number, earlier?: WebinarState, tell = () => {}) =>
 const present = (...uins: number[]) => uins.map((UIN) => ({ UIN, CID: `c${UIN}` }));
 const telling = (origin: number, state: unknown) => action(origin, "webinar.state.snapshot", { state });
 
-/** Ann leads; Boris has asked for the stage and got it. */
+/** Returns a webinar that Ann leads, in which Boris has been given the stage. */
 function webinar(): WebinarState {
   return after(
     createInitialState(7, ann),
@@ -42,7 +42,7 @@ function webinar(): WebinarState {
   );
 }
 
-test("one presents at a time, and whoever has the word can't ask for it", () => {
+test("allows one presenter at a time, and no requests of speakers", () => {
   const state = webinar();
   assert.deepEqual(grants(state), { 1: "none none", 2: "media unknown" });
   assert.deepEqual([state.mediaPresenterUIN, state.requests, state.voiceSpeakerUINs], ["2", [], ["2"]]);
@@ -59,7 +59,7 @@ test("one presents at a time, and whoever has the word can't ask for it", () => 
   );
 });
 
-test("an action is applied once, in its own webinar, until five hundred others have come", () => {
+test("applies an action once, in its webinar, within 500 others", () => {
   const state = webinar();
   const mute = action(ann, "webinar.mic.forceMute", { targetUIN: "2" });
   const next = reduceWebinarState(state, mute);
@@ -80,7 +80,7 @@ test("an action is applied once, in its own webinar, until five hundred others h
   assert.notEqual(reduceWebinarState(later, mute), later);
 });
 
-test("without an organizer nothing can be asked; when he is back the webinar goes on", () => {
+test("accepts no requests until the organizer is back", () => {
   const asked = after(webinar(), action(olena, "webinar.request.create", { requestId: "r4" }));
   assert.equal(asked.requests.length, 1);
   const left = after(asked, action(ann, "webinar.participant.left", { targetUIN: 1, targetCID: "c1" }));
@@ -92,7 +92,7 @@ test("without an organizer nothing can be asked; when he is back the webinar goe
   );
 });
 
-test("whoever leads is believed in everything, others only by who has just come, and in nothing about himself", () => {
+test("trusts the leader's state, and others only about a newcomer's gaps", () => {
   const state = webinar();
   const forged = after(
     state,
@@ -121,7 +121,7 @@ test("whoever leads is believed in everything, others only by who has just come,
     newcomer.apply(told);
     assert.deepEqual(grants(newcomer.state), held, JSON.stringify(told.payload));
   }
-  // What she hasn't heard yet stands.
+  // Changes that she hasn't received yet are kept.
   const listens = copyOf(boris);
   listens.apply(telling(ann, state));
   for (const micState of ["muted", "unmuted"]) {
@@ -129,12 +129,12 @@ test("whoever leads is believed in everything, others only by who has just come,
     listens.apply(telling(ann, state));
     assert.equal(listens.me.micState, micState);
   }
-  // Whoever was alone when she came knows everything.
+  // A member who found nobody else there has the complete state.
   const first = copyOf(ann);
   first.joined(boris, "c2");
   first.apply(telling(boris, forged));
   assert.equal(first.state.mediaPresenterUIN, "");
-  // Names that every object knows are nobody's.
+  // Property names that every object inherits are not participants.
   const names = ["constructor", "__proto__"].map((targetUIN) => action(ann, "webinar.mic.forceMute", { targetUIN }));
   assert.deepEqual(grants(after(state, ...names)), grants(state));
 });
@@ -208,12 +208,12 @@ test("limits the size of the state, whatever others send", () => {
   assert.ok(size < 50_000, `${size} characters`);
 });
 
-test("members can do nothing in the name of others, and only the one who has started the webinar leads it", () => {
+test("rejects actions in the name of others, and leading by members", () => {
   const asked = action(olena, "webinar.request.create", { requestId: "r6", requestedGrant: "media" });
   const state = after(webinar(), asked, action(ann, "webinar.invite.create", { inviteId: "i1", targetUIN: "4" }));
   const seen = (state: WebinarState) => {
     const { invites, organizers, mediaPresenterUIN } = state;
-    // What is her own she can take back, whomever she names.
+    // She can withdraw her own request, even if the action names another member.
     const requests = state.requests.filter(({ uin }) => uin !== "3");
     return { grants: grants(state), state: state.state, requests, invites, organizers, mediaPresenterUIN };
   };
@@ -235,7 +235,7 @@ test("members can do nothing in the name of others, and only the one who has sta
   }
 });
 
-test("whoever leads speaks again after he gave the stage away, and invites somebody again who had left", () => {
+test("lets the leader speak again, and invite a member who had left", () => {
   const back = after(webinar(), action(ann, "webinar.mic.stateChange", { micState: "unmuted" }));
   assert.deepEqual([participantOf(back, ann)?.grant, participantOf(back, ann)?.micState], ["voice", "unmuted"]);
   const invite = (inviteId: string) => action(ann, "webinar.invite.create", { inviteId, targetUIN: "4" });
@@ -246,7 +246,7 @@ test("whoever leads speaks again after he gave the stage away, and invites someb
   );
 });
 
-test("tiles are as large as the room lets them be", () => {
+test("makes tiles as large as the space allows", () => {
   const cases: [Parameters<typeof fitTiles>, ReturnType<typeof fitTiles>][] = [
     [[4, 800, 600, false], { columns: 2, width: 394, first: 295, height: 295 }],
     [[1, 800, 600, true], { columns: 1, width: 800, first: 600, height: 600 }],

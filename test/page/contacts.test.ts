@@ -21,11 +21,11 @@ const user = (UIN: number, ParentID: number): ContactRecord => ({
   ParentID,
 });
 
-/** "Group 1(User 2)": the names as they are nested. */
+/** Returns the names as they are nested: "Group 1(User 2)". */
 const drawn = (nodes: readonly ContactNode[]): string =>
   nodes.map((node) => node.DisplayName + (node.IsGroup ? `(${drawn(node.data)})` : "")).join(" ");
 
-test("contacts come into their groups, whatever the order; what has no place is left out", () => {
+test("sorts contacts into groups in any order, and drops orphans", () => {
   ovConst.UserInfo.UIN = 7;
   const records = [
     user(1, 20), // before its group
@@ -48,7 +48,7 @@ test("contacts come into their groups, whatever the order; what has no place is 
   assert.deepEqual(states(tree), [2, -1]);
 });
 
-test("groups come first and by name, people by name or by number", () => {
+test("lists groups by name first, then people by name or number", () => {
   ovConst.Lang = "uk";
   const named = (name: string, UIN: number, ParentID = 0) => ({ ...user(UIN, ParentID), DisplayName: name });
   const tree = ovService.convertDataToTree([
@@ -79,7 +79,7 @@ test("finds names whichever of them is written with diacritics", () => {
   }
 });
 
-test("20,000 people in groups ten deep, all before their groups, are ready at once", () => {
+test("builds a tree of 20,000 people and ten levels quickly", () => {
   const users = Array.from({ length: 20_000 }, (_, i) => user(i + 100, (i % 1000) + 1));
   const groups = Array.from({ length: 1000 }, (_, i) => group(i + 1, i % 10 ? i : 0)).reverse();
   const started = performance.now();

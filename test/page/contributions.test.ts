@@ -4,7 +4,7 @@ import "../../core/client/modules/ovtools/ovService/members.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { actionsFor, menuEntries } from "../../core/client/source/ui/contributions.ts";
 
-test("what units add to a menu stands in its group, for whom it fits, until it is taken away", () => {
+test("shows menu entries in their group, only where they fit, until removed", () => {
   ovConst.MyRightsSet = [true, false];
   const place = actionsFor<number>()("copy", "remove");
   const chosen: string[] = [];

@@ -18,13 +18,13 @@ const rows = new DialogRows();
 subscribeToDialogs(root, rows, { open() {}, changed() {}, checkBadges() {} });
 after(() => page.end());
 
-test("stores hundreds of dialogs in the server's order, also in the blocks of earlier versions", async () => {
+test("stores hundreds of dialogs in order, also over blocks of old versions", async () => {
   const count = 250;
   await using server = await startServer({
     people: [...TRIAL_PEOPLE, ...crowd(count)],
     fill(hub) {
       greetings(hub, "ann", count);
-      // The list then has no previews.
+      // Without messages, the list has no previews.
       hub.store.run("DELETE FROM messages");
       hub.store.run("UPDATE members SET got = 1, read = 1");
     },
@@ -73,7 +73,7 @@ test("stores hundreds of dialogs in the server's order, also in the blocks of ea
   assert.deepEqual(order(), [author, ...latestFirst.filter((uin) => uin !== author)]);
 });
 
-test("a busy page goes as many dialogs on as it is told to, and no further when the key was held down", () => {
+test("moves one dialog per key press, and stops when the key is released", () => {
   let steps = 0;
   const [next] = dialogKeys(() => steps++);
   const press = (ago: number, repeat = false) => {

@@ -36,7 +36,7 @@ const conference = (UID: number, more: Partial<Conference> = {}): Conference => 
   ...more,
 });
 
-/** Leo, Maya and Tom; Tom's dialog is open. Conferences 7 and 8. */
+/** Returns the rows of Leo, Maya and Tom, whose dialog is open, and of the conferences 7 and 8. */
 function panel(isSeen?: () => boolean): DialogRows {
   const rows = new DialogRows(isSeen);
   for (const uin of [TOM, MAYA, LEO]) rows.putPrivate(person(uin));
@@ -45,7 +45,7 @@ function panel(isSeen?: () => boolean): DialogRows {
   return rows;
 }
 
-test("messages and marks count, and messages move their dialog to the top", () => {
+test("counts messages and marks, and moves dialogs with messages to the top", () => {
   const cases: [what: string, act: (rows: DialogRows) => void, badges: Record<string, number>, first?: string][] = [
     ["a message", (rows) => rows.count({ UINFrom: MAYA, UINTo: ME, MsgCut: "hi" }), { "dUIN-3": 1 }, "dUIN-3"],
     ["one in the open dialog", (rows) => rows.count({ UINFrom: TOM, UINTo: ME }), {}, "dUIN-4"],
@@ -72,7 +72,7 @@ test("messages and marks count, and messages move their dialog to the top", () =
   assert.equal(unseen.privates[0]?.Badge, 1, "nobody sees the open dialog");
 });
 
-test("conferences and dialogs stand by the time of their newest message", () => {
+test("sorts conferences and dialogs by their newest message", () => {
   const rows = new DialogRows();
   rows.putConference(conference(1));
   rows.putConference(conference(2, { dtUTCLastMsg: "01.02.2025.10.00.00" }));
@@ -92,7 +92,7 @@ test("conferences and dialogs stand by the time of their newest message", () => 
   );
 });
 
-test("people without a dialog get no row by coming online", () => {
+test("adds no row for people without a dialog who come online", () => {
   const rows = panel();
   rows.changePrivate(99, { onlineState: 0 });
   rows.takeStates(
@@ -111,7 +111,7 @@ test("people without a dialog get no row by coming online", () => {
   );
 });
 
-test("the list says what the newest message says, without the signs of styles and names", () => {
+test("shows the newest message in the list without formatting characters", () => {
   const { FORMATTED_TEXT, TEXT } = CMD.msgType;
   const cases = [
     [TEXT, "Tea <b>\r\n😀 & cake", "Tea <b>\n😀 & cake"],

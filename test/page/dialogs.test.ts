@@ -25,7 +25,7 @@ afterEach(() => page.end());
 
 const range = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => from + index);
 
-/** With whom there are dialogs. */
+/** Returns the user numbers of the partners in the list of dialogs. */
 function partners(): number[] {
   const targets: ForwardTargets[] = [];
   root.$broadcast("getForwardTargets", [(found) => void targets.push(found)]);
@@ -39,7 +39,7 @@ async function openPrivate(uin: number): Promise<void> {
   await granted;
 }
 
-test("a private dialog of 120 messages opens with its newest page and pages back without gap or double", async () => {
+test("pages back through 120 messages without gaps or duplicates", async () => {
   await using server = await startServer();
   for (let index = 1; index <= 120; index++) {
     server.say(index % 3 ? "boris" : "ann", index % 3 ? "ann" : "boris", `${index}`);
@@ -58,7 +58,7 @@ test("a private dialog of 120 messages opens with its newest page and pages back
   assert.deepEqual(frame(), range(1, 121));
 });
 
-test("a dialog that the server grants late stays behind the one that the user has gone on to", async () => {
+test("doesn't open a late dialog over the one opened since", async () => {
   await using server = await startServer();
   const [boris, olena] = [server.uin("boris"), server.uin("olena")];
   const conference = addConference(server.hub.store, { name: "Team", owner: boris, members: [server.uin("ann")] }).id;
@@ -71,7 +71,7 @@ test("a dialog that the server grants late stays behind the one that the user ha
   assert.equal(root.GetChatTypeID(), `UID-${conference}`);
 });
 
-test("what was said while the connection was lost stands in its place, once", async () => {
+test("adds messages of an outage once, in their place", async () => {
   await using server = await startServer();
   const [ann, boris] = [server.uin("ann"), server.uin("boris")];
   const conference = addConference(server.hub.store, { name: "Team", owner: boris, members: [ann] }).id;
@@ -102,7 +102,7 @@ test("what was said while the connection was lost stands in its place, once", as
   assert.deepEqual(targets[0]?.confs, [{ UID: conference, Name: "Team", Type: 1 }]);
 });
 
-test("after a long absence a conference goes on with its newest page, and the rest is there to read back", async () => {
+test("begins with the newest page of a conference after a long absence", async () => {
   await using server = await startServer();
   const [ann, boris] = [server.uin("ann"), server.uin("boris")];
   const conference = addConference(server.hub.store, { name: "Team", owner: boris, members: [ann] }).id;
@@ -114,7 +114,7 @@ test("after a long absence a conference goes on with its newest page, and the re
   const frame = () => page.frames.get(`UID-${conference}`) ?? [];
   root.$broadcast("OpenConf", [conference]);
   await page.until(() => frame().length === 30, frame);
-  // He searches in its history, and comes back to it without opening it anew.
+  // The user searches the conference's history, and returns without opening it again.
   root.SetHistoryChannel(conference);
   page.lose(server);
   talk(250);
@@ -129,7 +129,7 @@ test("after a long absence a conference goes on with its newest page, and the re
   assert.deepEqual(frame(), range(1, 280));
 });
 
-test("a dialog whose first page was lost with the connection shows all that came since, in order", async () => {
+test("shows all messages in order if the first page was lost", async () => {
   await using server = await startServer();
   const boris = server.uin("boris");
   const talk = (count: number) => {
@@ -150,19 +150,19 @@ test("a dialog whose first page was lost with the connection shows all that came
   assert.deepEqual(frame(), range(61, 145));
 });
 
-/** Resolves when no answer of the private dialog's history is waited for. */
+/** Resolves when no history request of the private dialog is pending. */
 function historyOf(uin: number): Promise<void> {
   return new Promise((done) => root.$broadcast("afterHistory", [uin, "UIN", done]));
 }
 
-/** The private dialog as its model has it. */
+/** Returns the private dialog from the model. */
 function dialogWith(uin: number): PrivateDialog | null | undefined {
   const found: (PrivateDialog | null)[] = [];
   root.$broadcast("getQuickUserInfo", [uin, (held) => void found.push(held)]);
   return found[0];
 }
 
-test("what was read before the connection broke stays read, what comes while the dialogs are loading unread", async () => {
+test("keeps read marks over a reconnect, and counts newer messages", async () => {
   await using server = await startServer();
   const [ann, uin] = [server.uin("ann"), server.uin("boris")];
   server.say("boris", "ann", "1");
@@ -175,7 +175,7 @@ test("what was read before the connection broke stays read, what comes while the
   page.directory = promise;
   page.lose(server);
   const back = page.event("sortDialogsList");
-  // The list has come, and the names in it are looked up.
+  // The list has arrived, and its names are being looked up.
   await page.event("getInfoByUserUINs");
   const heard = page.event("OnPrivateMessage");
   server.say("boris", "ann", "2");
@@ -187,7 +187,7 @@ test("what was read before the connection broke stays read, what comes while the
   await page.until(() => marks()?.read === 1, marks);
 });
 
-test("a call that was taken leaves nothing to read, a missed one does", async () => {
+test("counts a missed call as unread, but not an answered one", async () => {
   await using server = await startServer();
   const [UINTo, UINFrom] = [server.uin("ann"), server.uin("boris")];
   const call = (Duration: number) =>
@@ -206,7 +206,7 @@ test("a call that was taken leaves nothing to read, a missed one does", async ()
   assert.equal(dialogWith(UINFrom)?.IDMsgRead, 2);
 });
 
-test("the unread messages of a conference outlive a lost connection, and those that were read stay read", async () => {
+test("keeps a conference's unread counter over a reconnect", async () => {
   await using server = await startServer();
   const [ann, owner] = [server.uin("ann"), server.uin("boris")];
   const conference = addConference(server.hub.store, { name: "Team", owner, members: [ann] }).id;
@@ -244,7 +244,7 @@ test("the unread messages of a conference outlive a lost connection, and those t
   await page.until(() => told() === 7, told);
 });
 
-test("each side learns how far the other has received and read", async () => {
+test("informs both sides what the other has received and read", async () => {
   await using server = await startServer();
   const [ann, uin] = [server.uin("ann"), server.uin("boris")];
   const boris = await LineClient.login(server, "boris");
@@ -253,7 +253,7 @@ test("each side learns how far the other has received and read", async () => {
     while ((await boris.next(code)).ID !== id);
   };
   await page.login(server, "ann");
-  // Who writes for the first time is looked up while he writes on.
+  // The profile of a new partner is fetched while more messages arrive.
   for (const text of ["hello", "are you there?", "well"]) writes(text);
   for (const id of [1, 3]) await hears(CMD.sc_private_got_notify, id);
   const dialog = () => dialogWith(uin);
@@ -285,7 +285,7 @@ test("each side learns how far the other has received and read", async () => {
   const marks = () => root.$broadcast("getMyMessagesState", [uin]);
   await page.until(() => marks()?.IDMyMsgRead === 6, marks);
 
-  // A file that was on its way arrives while its sender is elsewhere.
+  // A file arrives after its sender has opened another page.
   root.$broadcast("setChatViewAndTools", [{ frame: "Settings" }]);
   writes("what is it?");
   await hears(CMD.sc_private_got_notify, 7);
@@ -295,7 +295,7 @@ test("each side learns how far the other has received and read", async () => {
   root.$broadcast("setChatViewAndTools", [{}]);
   await hears(CMD.sc_private_read_notify, 8);
 
-  // Writing says nothing of what he has read, either.
+  // Sending a message doesn't mark earlier ones as read, either.
   root.$broadcast("removeDialogFromList", [uin]);
   server.say("ann", "boris", "from another client");
   writes("hello again");
@@ -304,12 +304,12 @@ test("each side learns how far the other has received and read", async () => {
   await boris.close();
 });
 
-test("what its reader didn't wait for on a slow line is still to be read", async () => {
+test("keeps messages unread that hadn't loaded when the user left", async () => {
   await using server = await startServer();
   const [ann, uin] = [server.uin("ann"), server.uin("boris")];
   server.say("boris", "ann", "hello");
   await page.login(server, "ann");
-  // Nor has he read what the server couldn't give.
+  // Messages that the server failed to deliver aren't read, either.
   const asked = server.lose(CMD.cs_sync_private_history_last);
   await openPrivate(uin);
   await asked;
@@ -320,7 +320,7 @@ test("what its reader didn't wait for on a slow line is still to be read", async
   const { promise, resolve } = Promise.withResolvers<void>();
   server.delay(CMD.cs_sync_private_history_last, () => promise);
   root.$broadcast("OpenPrivate", [uin]);
-  // What comes meanwhile is seen before the rest.
+  // A message that arrives meanwhile is shown before the rest of the history.
   server.say("boris", "ann", "are you there?");
   await page.until(() => page.shown.at(-1)?.Idx === 2);
   root.SetPrivate(-1);
@@ -328,13 +328,14 @@ test("what its reader didn't wait for on a slow line is still to be read", async
   resolve();
   await counted;
   assert.equal(dialogWith(uin)?.IDMsgRead, 0);
-  // He answers before the server hears that he has read it: his own words are no news to him.
+  // The user answers before the server knows that they have read the message. Their own message doesn't count as
+  // unread.
   server.delay(CMD.cs_private_msg_read, 100);
   root.$broadcast("OpenPrivate", [uin]);
   root.SendCMDToServer([CMD.cs_private_msg, ovConst.SessionID, JSON.stringify({ UIN: uin, Msg: "yes", MsgType: 1 })]);
   const marks = () => marksOf(server.hub.store, privateDialog(server.hub.store, ann, uin).id, ann);
   await page.until(() => marks()?.read === 3, marks);
-  // Where the marks of a server end before his own words, it isn't told of them for ever.
+  // If the server's read marks end before the user's own messages, the client doesn't report them again and again.
   const olena = server.uin("olena");
   server.say("ann", "olena", "And you?");
   await page.until(() => dialogWith(olena)?.IDMsgRead === 1, partners);
@@ -343,7 +344,7 @@ test("what its reader didn't wait for on a slow line is still to be read", async
   assert.deepEqual(page.sent.slice(before), [`${CMD.cs_private_msg_read} ${olena} 1`]);
 });
 
-test("whoever writes for the first time is heard at once when his dialog is opened", async (t) => {
+test("shows the first message of a new partner when the dialog opens", async (t) => {
   await using server = await startServer();
   const boris = server.uin("boris");
   await page.login(server, "ann");
@@ -361,7 +362,7 @@ test("whoever writes for the first time is heard at once when his dialog is open
   await pause(50);
   assert.deepEqual(frame(), [1, 2, 3]);
 
-  // What the user begins at another computer is there, too, unless he has just closed it here.
+  // Dialogs that the user starts on another computer appear here, unless they have just been closed here.
   const olena = server.uin("olena");
   server.say("ann", "olena", "Good morning!");
   await page.until(() => partners().includes(olena), partners);
@@ -370,7 +371,7 @@ test("whoever writes for the first time is heard at once when his dialog is open
   server.say("ann", "olena", "Bye!");
   await echo;
   assert.deepEqual(partners(), [boris]);
-  // That ends in time, also where the computer's clock was set back meanwhile.
+  // That ends after a while, even if the computer's clock has been set back.
   const later = performance.now() + 20_000;
   t.mock.timers.enable({ apis: ["Date"], now: Date.now() - 3_600_000 });
   t.mock.method(performance, "now", () => later);
@@ -378,7 +379,7 @@ test("whoever writes for the first time is heard at once when his dialog is open
   await page.until(() => partners().includes(olena), partners);
 });
 
-test("a dialog that was closed at another computer doesn't come back from the profile", async () => {
+test("doesn't restore a dialog that was closed on another computer", async () => {
   await using server = await startServer();
   const { store } = server.hub;
   const [ann, boris, olena] = ["ann", "boris", "olena"].map((login) => server.uin(login)) as [number, number, number];
@@ -397,7 +398,7 @@ test("a dialog that was closed at another computer doesn't come back from the pr
   await page.until(() => partners().includes(boris), partners);
   assert.deepEqual(partners(), [boris]);
 
-  // Nor does one that was closed here while the connection was dead.
+  // Nor does a dialog that was closed here while the connection was dead.
   server.say("olena", "ann", "Are you there?");
   await page.until(() => partners().includes(olena), partners);
   const swallowed = server.lose(CMD.cs_del_private_dialog);
@@ -408,7 +409,7 @@ test("a dialog that was closed at another computer doesn't come back from the pr
   assert.deepEqual(partners(), [boris]);
 });
 
-test("a partner's profile is asked of the server once, until it or the wanted fields change", async () => {
+test("requests a partner's profile once, until it changes", async () => {
   await using server = await startServer();
   const boris = server.uin("boris");
   for (const name of ["boris", "olena"]) server.say(name, "ann", "hello");
@@ -425,7 +426,7 @@ test("a partner's profile is asked of the server once, until it or the wanted fi
   const name = "Борис Левченко";
   await page.login(server, "ann");
   const { ChangeID = 0 } = page.users.get(boris) ?? {};
-  // Whoever gets no answer takes nobody else's.
+  // A request without a response doesn't take the response of another one.
   server.refuse(CMD.cs_get_private_info, 412);
   const refused = page.event("shortErrorMsg");
   root.$broadcast("getUserProfile", [server.uin("olena"), 0, () => assert.fail("a refused profile came")]);
@@ -446,7 +447,7 @@ test("a partner's profile is asked of the server once, until it or the wanted fi
   assert.deepEqual(await profile(ChangeID + 1), [name, 1]);
 });
 
-test("a conference opens when the user has joined it, and no other in its place", async () => {
+test("opens a conference after joining it, and no other one instead", async () => {
   await using server = await startServer();
   const [ann, boris] = [server.uin("ann"), server.uin("boris")];
   const add = (name: string, members: number[] = [], password = "") =>
@@ -477,7 +478,7 @@ test("a conference opens when the user has joined it, and no other in its place"
   await moderator.close();
 });
 
-test("a video conference that ended while the connection was lost has ended for everybody who shows it", async () => {
+test("removes a video conference that ended during an outage", async () => {
   await using server = await startServer();
   const { store, media } = server.hub;
   const { id } = addConference(store, { name: "Team", owner: server.uin("boris"), members: [server.uin("ann")] });
@@ -491,7 +492,7 @@ test("a video conference that ended while the connection was lost has ended for 
   assert.equal(root.$broadcast("getConfMediaStatus", [id])?.State, 0);
 });
 
-test("a member's new name stands above his next message, and what he deletes leaves the list", async () => {
+test("uses a member's new name, and removes deleted previews", async () => {
   await using server = await startServer();
   const [ann, boris] = [server.uin("ann"), server.uin("boris")];
   const conference = addConference(server.hub.store, { name: "Team", owner: boris, members: [ann, boris] }).id;
@@ -515,7 +516,7 @@ test("a member's new name stands above his next message, and what he deletes lea
   await page.until(() => shown.includes(ADM_DELETE_MESSAGE));
 });
 
-test("who was taken off the list of earlier dialogs stays off", async () => {
+test("doesn't restore entries removed from the list of earlier dialogs", async () => {
   await using server = await startServer();
   let names: string[] = [];
   root.$on("dListFillHistory", (_event, [list]) => {
@@ -535,7 +536,7 @@ test("who was taken off the list of earlier dialogs stays off", async () => {
   assert.deepEqual(names, ["Олена Коваль"]);
 });
 
-test("a dialog that was closed before the server granted it stays closed, and the robot's comes back with its next message", async () => {
+test("keeps a dialog closed that was closed before the server granted it", async () => {
   await using server = await startServer();
   const boris = server.uin("boris");
   server.say("boris", "ann", "hello");
@@ -560,7 +561,7 @@ test("a dialog that was closed before the server granted it stays closed, and th
   }
   put.abort();
 
-  // What he said before is read with its page, like everybody's.
+  // The user's own earlier messages are read with their page, like all others.
   const asked = server.lose(CMD.cs_sync_private_history_last);
   void server
     .lose(CMD.cs_private_request)
@@ -575,7 +576,7 @@ test("a dialog that was closed before the server granted it stays closed, and th
   );
 });
 
-test("whoever may open no dialogs hears so each time, and opens them as soon as he may", async () => {
+test("says that the right to open dialogs is missing, until it is granted", async () => {
   await using server = await startServer();
   await page.login(server, "ann");
   const boris = server.uin("boris");

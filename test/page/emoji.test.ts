@@ -6,7 +6,7 @@ import { characterOf, OvEmojiList } from "../../core/client/modules/ovtools/ovRe
 
 const folder = new URL("../../core/client/modules/smileys/", import.meta.url);
 
-test("the picker offers what has a picture, and the favourites of this user first", (context) => {
+test("offers emoji that have a picture, the user's favourites first", (context) => {
   context.mock.timers.enable({ apis: ["setTimeout"] });
   const saved: string[] = [];
   let stored: unknown = null;

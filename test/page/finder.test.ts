@@ -7,7 +7,7 @@ import type { MessagesPage } from "./messagesPage.ts";
 declare const draw: MessagesPage["draw"];
 declare const finder: OvTextFinder;
 
-test("a search marks its words in what people wrote, and leaves no trace", async () => {
+test("highlights found words in messages, and restores them afterwards", async () => {
   const page = await openPage("finderPage.ts");
   const search = (text: string) =>
     page.evaluate((text) => {

@@ -16,7 +16,7 @@ beforeEach(() => {
   ran = [];
 });
 
-/** Presses a key in the field inside the page; tells whether the browser was kept from its own action. */
+/** Presses a key in the field inside the page. Returns whether the browser's default action was prevented. */
 function press(key: number, held = {}): boolean {
   const event = Object.assign(new Event("keydown", { cancelable: true }), { keyCode: key, ...held });
   field.dispatchEvent(event);
@@ -28,7 +28,7 @@ const bind = (name: string, key = esc, more: Partial<HotkeyBinding> = {}): Hotke
   { key, func: () => void ran.push(name), ...more },
 ];
 
-test("the inner node goes first and hides the key, unless it has no handler for just this combination", () => {
+test("lets the inner node handle a key first, if it has a handler for it", () => {
   keys.addPreset("page", bind("page", enter), page);
   keys.addPreset("field", bind("field", enter, { func: () => ran.push("field") }), field);
   assert.equal(press(enter), false, "the result of the handler leaves the key to the browser");
@@ -38,7 +38,7 @@ test("the inner node goes first and hides the key, unless it has no handler for 
   assert.deepEqual(ran, ["field", "page"]);
 });
 
-test("a binding silences the ones before it, and a modal preset everything below", () => {
+test("blocks earlier bindings of a key, and all of them in a modal preset", () => {
   keys.addPreset("first", bind("first"), page);
   keys.addPreset("second", bind("second", esc, { lockPrev: true }), page);
   press(esc);
@@ -53,7 +53,7 @@ test("a binding silences the ones before it, and a modal preset everything below
   assert.deepEqual(ran, ["second", "first", "dialog", "first"]);
 });
 
-test("what is registered behind an open window waits until that has closed, and silences nothing then", () => {
+test("activates presets added behind an open window after it has closed", () => {
   keys.addPreset("field", bind("field", enter), field);
   keys.addPreset("window", [], page, true);
   keys.addPreset("view", bind("view"), page);
@@ -68,7 +68,7 @@ test("what is registered behind an open window waits until that has closed, and 
   assert.deepEqual(ran, ["field", "view"]);
 });
 
-test("what a handler adds and removes counts from the next key on", () => {
+test("applies bindings changed in a handler from the next key on", () => {
   const reopen = () => {
     ran.push("old");
     assert.equal(keys.removePreset("panel"), true);
@@ -82,7 +82,7 @@ test("what a handler adds and removes counts from the next key on", () => {
   assert.equal(keys.addPreset("panel", bind("again"), page), false);
 });
 
-test("switched off, no handler runs, and bound keys do nothing else either", () => {
+test("runs no handler while disabled, and still blocks bound keys", () => {
   keys.addPreset("page", bind("page"), page);
   keys.enable();
   keys.disable();

@@ -30,7 +30,7 @@ globalThis.orvaneHost = {
   fixZoom() {},
 } as unknown as HostBridge;
 
-// Nobody is writing.
+// No field has the focus.
 globalThis.document = {
   activeElement: null,
   body: { children: [] },
@@ -58,9 +58,9 @@ root.$broadcast = ((name: EventName, args: unknown[] = []) => {
   return broadcast(name, args);
 }) as typeof root.$broadcast;
 
-/** What the server says arrives like this. */
+/** Delivers a command of the server. */
 const push = (code: string, data: unknown = {}) => listeners.sc_CMD?.({ [code]: data });
-/** What the host answers to a text arrives like this. */
+/** Delivers the host's response to a text. */
 const answer = (...fields: string[]) => listeners.scPostParser?.(fields.join("\r"));
 const raised = (name: string) => events.filter(([event]) => event === name).map(([, ...args]) => args);
 
@@ -77,7 +77,7 @@ after(() => {
   stopReconnect();
 });
 
-test("a handler that was taken off answers no more, not even in the broadcast that took it off", () => {
+test("doesn't call a removed handler, not even in the same broadcast", () => {
   const call = new AbortController();
   const heard: string[] = [];
   root.$on("showUserGeoposition", () => call.abort(), { signal: call.signal });
@@ -90,7 +90,7 @@ test("a handler that was taken off answers no more, not even in the broadcast th
   assert.deepEqual(heard, []);
 });
 
-test("handles commands and answers in the order they arrive, also behind one that fails", () => {
+test("handles commands and responses in order, also after a failure", () => {
   const order: unknown[] = [];
   let isBroken = true;
   root.registerRightsCheck("setRightsBroken", () => {
@@ -111,7 +111,7 @@ test("handles commands and answers in the order they arrive, also behind one tha
   isBroken = false;
 });
 
-test("answers reach the callbacks of their code first in, first out, and none of an earlier session", () => {
+test("passes responses to callbacks in order, only within their session", () => {
   const got: unknown[] = [];
   const ask = (name: string) =>
     root.SendCMDToServer([CMD.cs_get_bbs, "S", true, ([notice]) => got.push([name, notice?.ID])]);
@@ -133,7 +133,7 @@ test("answers reach the callbacks of their code first in, first out, and none of
   ]);
 });
 
-test("a question that the server refused takes no answer from those that come later", (t) => {
+test("gives a refused request none of the later responses", (t) => {
   const begin = performance.now();
   const photos: string[] = [];
   const ask = (name: string) =>
@@ -146,7 +146,7 @@ test("a question that the server refused takes no answer from those that come la
   assert.deepEqual(photos, ["next: face"]);
 });
 
-test("a photo that got lost costs no other card its own, and slow ones reach theirs", () => {
+test("assigns photos to their people, also if one is lost or slow", () => {
   for (const [happens, faces] of [
     ["ask pong ask answer pong ask answer pong", "2: a, 3: b"],
     ["ask ask pong pong answer answer", "1: a, 2: b"],
@@ -169,7 +169,7 @@ test("a photo that got lost costs no other card its own, and slow ones reach the
   }
 });
 
-test("an answer that names its file reaches whoever asked last about that one", () => {
+test("passes a response that names its file to that file's last request", () => {
   const answers: string[] = [];
   const ask = (name: string, echo: string) => {
     const take = Object.assign(({ Hash }: { Hash: string }) => void answers.push(`${name}: ${Hash}`), { echo });
@@ -182,7 +182,7 @@ test("an answer that names its file reaches whoever asked last about that one", 
   assert.deepEqual(answers, ["other: b2", "again: a1"]);
 });
 
-test("whoever watches the traffic sees of a secret command only its length", () => {
+test("shows only the length of secret commands in the traffic view", () => {
   root.$broadcast("traffic_view", [ovConst.traffic_type.all]);
   root.SendCMDToServer([CMD.cs_join_txt_channel, "S", 5, "secret"]);
   root.SendCMDToServer([CMD.cs_set_state, "S", 1]);
@@ -211,7 +211,7 @@ const loginSteps = [
   () => push(CMD.sc_users_changeid_data, [{ UIN: 7, DisplayName: "Bob", ChangeID: 5 }]),
 ];
 
-test("a login goes its way from the host's answer to the rights and the users", () => {
+test("runs a login from the host's response to the rights and the users", () => {
   root.SendCMDToServer([ovConst.lockInterface, CMD.Login, "home\\ann", "pwd", "", false]);
   const login = JSON.parse(String(sent[0]).slice("login\r".length));
   assert.deepEqual([login.UIN, login.Pass, login.Style, "SessionID" in login], ["home/ann", "pwd", "1", false]);
@@ -222,11 +222,11 @@ test("a login goes its way from the host's answer to the rights and the users", 
   assert.equal(ovConst.UserInfo.MaxUploadFileSize, 10_485_760);
   assert.equal(raised("showChatWrapper").length, 1);
   assert.deepEqual(raised("setAllUsersInfo").at(-1), [[{ UIN: 7, DisplayName: "Bob", ChangeID: 5 }], true]);
-  // Her rest is over: she is online again.
+  // Her state changes from away to online.
   assert.deepEqual(sent.slice(1), ["01F3\rS1\r0", "01F4\rS1", "0043\rS1\r0"]);
 });
 
-test("a login goes on without the directory, and takes it when it comes late", (t) => {
+test("finishes a login without the directory, and accepts that late", (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   root.SendCMDToServer([CMD.Login, "ann", "pwd", "", false]);
   for (const step of loginSteps.slice(0, -1)) step();
@@ -238,7 +238,7 @@ test("a login goes on without the directory, and takes it when it comes late", (
   assert.equal(raised("loadUserStatuses").length, 1);
 });
 
-test("what a lost login still waited for comes to nothing", () => {
+test("drops the pending steps of a lost login", () => {
   for (let count = 1; count <= loginSteps.length; count++) {
     root.loginFormHidden = false;
     root.SendCMDToServer([ovConst.lockInterface, CMD.Login, "ann", "pwd", "", false]);
@@ -253,7 +253,7 @@ test("what a lost login still waited for comes to nothing", () => {
   }
 });
 
-test("a reconnect that can't succeed says why, also to whoever has hidden the window, and begins anew", (t) => {
+test("shows why a reconnect can't succeed, also in a hidden window", (t) => {
   const reload = t.mock.fn();
   Object.assign(globalThis, { location: { reload } });
   root.ErrorActions[CMD.Errors.WrongPassword] = () => {
@@ -277,7 +277,7 @@ test("a reconnect that can't succeed says why, also to whoever has hidden the wi
   assert.equal(reload.mock.callCount(), 1);
 });
 
-test("an automatic login is forgotten when the server refuses it, not when the network is down", () => {
+test("forgets an automatic login if it is refused, not if the network fails", () => {
   for (const [number, forgotten] of [
     [CMD.Errors.NetworkError, false],
     [15, true],
@@ -294,7 +294,7 @@ test("an automatic login is forgotten when the server refuses it, not when the n
   }
 });
 
-test("whoever makes a conference gets his own, and not the one that others bring him into meanwhile", () => {
+test("opens the created conference, not one the user is added to meanwhile", () => {
   const made: (number | undefined)[] = [];
   const take = Object.assign(({ UID }: { UID?: number }) => void made.push(UID), { confName: "Mine " });
   root.SendCMDToServer([CMD.cs_create_txt_channel, "S", "Mine ", "", "", 1, "", take]);
@@ -303,7 +303,7 @@ test("whoever makes a conference gets his own, and not the one that others bring
   assert.deepEqual(made, [6]);
 });
 
-test("neither an update that can't be installed nor a refused side question keeps anybody from logging in", () => {
+test("logs in despite a failed update or a refused side request", () => {
   const accessDenied = 279;
   for (const phase of ["out", "lost"] as const) {
     session.change(phase);
@@ -315,7 +315,7 @@ test("neither an update that can't be installed nor a refused side question keep
     loginSteps[1]?.();
     push(CMD.sc_error, { ErrNum: accessDenied, Params: [] });
     for (const step of loginSteps.slice(2, -1)) step();
-    // Nor the refused list of people.
+    // Nor does the refused list of people.
     push(CMD.sc_error, { ErrNum: accessDenied, Params: [] });
     assert.equal(ovConst.LoggedIn, true);
     assert.deepEqual(raised("showLogin"), []);
@@ -324,7 +324,7 @@ test("neither an update that can't be installed nor a refused side question keep
   }
 });
 
-test("a refused password or nickname leaves the session as it is", () => {
+test("keeps the session if a new password or nickname is refused", () => {
   root.SendCMDToServer([CMD.Login, "ann", "pwd", "", false]);
   for (const step of loginSteps) step();
   root.SendCMDToServer([CMD.cs_set_account_password, "S", "old", "new", () => assert.fail("nothing was changed")]);
@@ -333,11 +333,11 @@ test("a refused password or nickname leaves the session as it is", () => {
   push(CMD.sc_error, { ErrNum: 21 });
   assert.equal(ovConst.LoggedIn, true);
   assert.equal(raised("ErrorMsg").length, 2);
-  // What they were about is known, so nobody else has to doubt his own question.
+  // The client knows which requests were refused, so the others stay valid.
   assert.deepEqual(raised("serverRefused"), []);
 });
 
-test("a session that an error ends takes its connection along, and leaves nothing to the next user", (t) => {
+test("closes the connection of a failed session, and clears its data", (t) => {
   const reload = t.mock.fn();
   Object.assign(globalThis, { location: { reload } });
   root.SendCMDToServer([CMD.Login, "ann", "pwd", "", false]);
@@ -350,7 +350,7 @@ test("a session that an error ends takes its connection along, and leaves nothin
   assert.equal(reload.mock.callCount(), 1);
 });
 
-test("a login that the server finishes early ends when the people are there, and messages can be sent", () => {
+test("waits for the directory if the server finishes the login early", () => {
   root.SendCMDToServer([CMD.Login, "ann", "pwd", "", false]);
   for (const step of loginSteps.slice(0, 3)) step();
   push(CMD.sc_login_finish, { RobotNick: "Verla", CID: 3 });
@@ -360,7 +360,7 @@ test("a login that the server finishes early ends when the people are there, and
   assert.deepEqual(raised("hidelockInterface"), [["all"]]);
 });
 
-test("what views last asked when the connection broke is asked once more after the next login", () => {
+test("repeats the last request of each view after a reconnect", () => {
   const ask = (code: typeof CMD.cs_find_users | typeof CMD.cs_get_bbs, what: string) =>
     root.SendCMDToServer([code, ovConst.SessionID, what, () => {}]);
   const logIn = () => {
@@ -376,12 +376,12 @@ test("what views last asked when the connection broke is asked once more after t
   for (const name of ["Rob", "Bob"]) ask(CMD.cs_find_users, name);
   answer(CMD.Ping, '{"9999":{}}');
   assert.deepEqual(logIn(), [`${CMD.cs_find_users}\r${ovConst.SessionID}\rBob`]);
-  // It may be what breaks the connection.
+  // The request itself may be what breaks the connection.
   answer(CMD.Ping, '{"9999":{}}');
   assert.deepEqual(logIn(), []);
 });
 
-test("a record of the server is read whatever stands in its fields", () => {
+test("reads a server record whatever its fields contain", () => {
   const values = [null, undefined, "", "x", "{", -1, 1e15, true, [], [null], {}];
   const get = (value: unknown) => (_: object, name: string | symbol) => (typeof name === "string" ? value : undefined);
   const records = values.map((value) => new Proxy({}, { get: get(value) }));
@@ -390,7 +390,7 @@ test("a record of the server is read whatever stands in its fields", () => {
   }
 });
 
-test("the times of the search are read in each form that they come in", () => {
+test("reads all time formats of the search", () => {
   const wire = "05.03.2026.09.11.12.000";
   for (const DateUTC of [wire, "2026-03-05T09:11:12Z", "2026-03-05 09:11:12", "2026-03-05T11:11:12.0000001+02:00"]) {
     const { Items } = serverMessages[CMD.sc_search_history]({ Items: [{ DateUTC }] });

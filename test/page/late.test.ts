@@ -6,7 +6,7 @@ import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponen
 
 const { root } = ovComponents;
 
-test("a unit that is loaded with its first event gets all of them in their order", async () => {
+test("passes all events in order to a unit that loads with the first one", async () => {
   const heard: (string | undefined)[] = [];
   const loading = Promise.withResolvers<void>();
   let loads = 0;
@@ -32,7 +32,7 @@ test("a unit that is loaded with its first event gets all of them in their order
   assert.equal(loads, 1);
 });
 
-test("a unit that could not be loaded is tried again with the next event", async () => {
+test("retries loading a unit with the next event", async () => {
   const heard: string[] = [];
   let isThere = false;
   lazyUnit(root, ["openForumUrl"], async () => {

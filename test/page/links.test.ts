@@ -6,7 +6,7 @@ import { markup, trusted } from "../../core/client/source/ui/markup.ts";
 
 const title = "?specialOrvaneLinkTitle=";
 
-/** Markup, and the links that are found in it as "text" or "text > address"; the rest must stay as it is. */
+/** Markup, and its links as "text" or "text > address". Everything else must stay unchanged. */
 const cases: [html: string, ...links: string[]][] = [
   ["see http://example.com/a. Then (http://a.bb/x(1)), ok", "http://example.com/a", "http://a.bb/x(1)"],
   ["&lt;http://a.bb&gt; «http://c.dd» 前http://e.ee", "http://a.bb", "http://c.dd", "http://e.ee"],
@@ -39,7 +39,7 @@ const cases: [html: string, ...links: string[]][] = [
   [`http://a.bb/x"onclick="y`, `http://a.bb/x"onclick="y > http://a.bb/x%22onclick=%22y`],
 ];
 
-test("links are found in the text of markup, and nothing else in it changes", () => {
+test("finds links in the text of markup, and changes nothing else", () => {
   for (const [html, ...expected] of cases) {
     const found: string[] = [];
     const result = ovService.ReplaceURLs(trusted(html), {
@@ -53,15 +53,15 @@ test("links are found in the text of markup, and nothing else in it changes", ()
   }
 });
 
-test("long texts made to be slow are read at once", () => {
+test("finds links quickly in long texts that are made to be slow", () => {
   const texts = ["a@", "a.", "(", "<a ", "http://a.bb/", "http://a.bb/ ", "://", `http://a.bb${title}x~`, "&gt;"];
   const started = performance.now();
   for (const text of texts) ovService.ReplaceURLs(trusted(`http://a.bb/${text.repeat(50_000)}x.txt`));
-  // A pass that looks back over the text for every sign takes minutes.
+  // An expression that backtracks at every character takes minutes.
   assert.ok(performance.now() - started < 20_000);
 });
 
-test("names and texts of other people never become markup", () => {
+test("never turns names and texts of other people into markup", () => {
   const evil = `'"><img src=x onerror=alert(1)>`;
   const component = (head: string, value = "") => `\u0002${head}\u0003${value}\u0002`;
   const drawn = (text: string, name?: string) =>
@@ -77,7 +77,7 @@ test("names and texts of other people never become markup", () => {
   ];
   for (const result of results) {
     assert.doesNotMatch(result, /<img/, result);
-    // Tags have the attributes that were meant alone: what others wrote stays inside their quotes.
+    // Tags have only the intended attributes, with foreign text inside their quotes.
     const tags = result.match(/<[a-z]+(\s+(uin|class|title|href)=("[^"]*"|'[^']*'))*>/g) ?? [];
     assert.equal(tags.length, result.match(/<[a-z]/g)?.length ?? 0, result);
   }
@@ -88,14 +88,14 @@ test("names and texts of other people never become markup", () => {
   assert.equal(String(link?.title), "&lt;img src=x onerror=&quot;x&quot;&gt;");
 });
 
-test("a link with a title gives both back", () => {
+test("reads the title and the address of a link", () => {
   const message = ovService.replaceOvComponents(trusted(`\u0002A\\\\srv\\share\u0003Звіт (2)\u0002`));
   const link = ovService.splitOrvaneLink(message);
   assert.deepEqual([link?.href, String(link?.title)], ["local://srv/share", "Звіт (2)"]);
   assert.equal(ovService.splitOrvaneLink("http://a.bb"), null);
 });
 
-test("the address of a file leads to it with the session's identity, whatever the file is called", () => {
+test("builds an address with the session's identity for any file name", () => {
   const { pathname, searchParams } = new URL(ovService.getFileDownloadUrl("12ab", "Пісня #3?.mp3"));
   assert.equal(decodeURIComponent(pathname), "/files/12ab/Пісня #3?.mp3");
   assert.deepEqual([...searchParams.keys()], ["sid", "uin", "cid"]);

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openPage } from "./browserPage.ts";
 
-test("a long list that is scrolled all day stays as small as it was", async () => {
+test("doesn't grow when a long list is scrolled again and again", async () => {
   const page = await openPage("longListPage.ts");
   const sizes = await page.evaluate(() => {
     const { element } = list;
@@ -17,7 +17,7 @@ test("a long list that is scrolled all day stays as small as it was", async () =
   assert.deepEqual(sizes.at(-1), sizes[0]);
 });
 
-test("the keyboard stays in a list whose rows move and leave the view", async () => {
+test("keeps the focus in a list whose rows move and leave the view", async () => {
   const page = await openPage("longListPage.ts");
   const focused = await page.evaluate(() => {
     const { element } = list;

@@ -9,7 +9,7 @@ import { ovConst } from "../../core/client/source/service/ovConst.ts";
 
 afterEach(() => mock.reset());
 
-test("one call or conference at a time has the media, and what waits for a former one is void", () => {
+test("gives the media to one call at a time, and cancels older requests", () => {
   const session = new OvMediaSession();
   const { PRIVATE, VOICE_CONF } = session.KIND;
   const heard: (string | undefined)[] = [];
@@ -36,7 +36,7 @@ test("one call or conference at a time has the media, and what waits for a forme
   ]);
 });
 
-test("before a call the devices are checked: what is forbidden stops it, what is missing does not", async (t) => {
+test("stops a call for forbidden devices, but not for missing ones", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const devices = { microphone: "granted", kinds: ["audioinput"] };
   t.mock.getter(globalThis, "navigator", () => ({
@@ -54,7 +54,7 @@ test("before a call the devices are checked: what is forbidden stops it, what is
   devices.microphone = "denied";
   assert.deepEqual(await check(0), ["denied", false, ["microphone"]]);
 
-  // A system that never answers, and a second check meanwhile.
+  // The system never answers, and a second check starts.
   const guard = new MediaAccessGuard({ requestSystemAccess: () => new Promise(() => {}) });
   const silent = guard.checkCallAccess(0);
   assert.equal((await guard.checkCallAccess(0)).status, "busy");
@@ -62,14 +62,14 @@ test("before a call the devices are checked: what is forbidden stops it, what is
   assert.equal((await silent).devices[0]?.reason, "system_access_timeout");
 });
 
-test("of several people the one in the middle stays sharp", () => {
+test("keeps the person in the middle sharp", () => {
   const cells = (text: string) => Uint8Array.from(text.replace(/\s/g, ""), Number);
   const people = cells("110000 110011 000011 001011 001000 001000");
   assert.deepEqual(connectedToCentre(people, 6), cells("000000 000000 000000 001000 001000 001000"));
   assert.equal(connectedToCentre(new Uint8Array(36), 6), undefined);
 });
 
-test("the log of a day tells which way its calls took, and what to do about it", () => {
+test("reads from a log how calls were connected, and what to change", () => {
   ovConst.LMSG_common = { 2303: "Nobody connected", 2304: "%s without an end", 2305: "no route" };
   const log = `[2026.06.15 10:00:00] [log]: The host says something
 [2026.06.15 10:00:01] [important]: [console.log ]: Start call config: {"iceTransportPolicy":"all","iceServers":[{"urls":["stun:a:1","turn:a:1"]}]}

@@ -31,7 +31,7 @@ const task = {
 const heart = readFileSync(new URL("../../core/client/modules/smileys/2764.png", import.meta.url));
 const face = readFileSync(new URL("../../demo/pictures/ann.jpg", import.meta.url));
 
-/** The picture, by its first bytes as high as one can be. */
+/** Returns the picture with the largest possible height in its header. */
 function high(picture: Buffer): Buffer {
   const copy = Buffer.from(picture);
   copy.writeUInt16BE(65_535, picture === heart ? 20 : picture.indexOf("ffc0", 0, "hex") + 5);
@@ -44,7 +44,7 @@ const film = (picture: Buffer) => ({
   Thumbnail: picture.toString("base64"),
 });
 
-/** Type, body, the text that people read, and an element that must be there. */
+/** Type, body, visible text, and an element that must exist. */
 const bodies: [type: unknown, body: string | object, text: string, element?: string][] = [
   [types.TEXT, "One\r\n2 < 3 & www.site.com/a", "One 2 < 3 & www.site.com/a", "a[href='http://www.site.com/a']"],
   [types.TEXT, "\u0002>3\u0003Olena\u0002 look 😀", "@Olena look", "img[alt='😀'][src$='1F600.png']"],
@@ -147,9 +147,9 @@ const bodies: [type: unknown, body: string | object, text: string, element?: str
 ];
 
 const page = await openPage("messagesPage.ts");
-// Days of other years are written with their year.
+// Dates of other years include the year.
 await page.clock.setFixedTime("2026-06-01");
-// Pictures would come from the chat server.
+// Pictures would be requested from the chat server.
 await page.route("http://**", (route) => route.abort());
 
 const draw = (...messages: Draft[]) =>
@@ -158,7 +158,7 @@ const clear = () =>
   page.evaluate(() => void (globalThis as unknown as MessagesPage).root.$broadcast("clearConfMessages", [7, [], true]));
 const written = (body: string | object) => (typeof body === "string" ? body : JSON.stringify(body));
 
-test("every type of message says what its body says", async () => {
+test("shows the content of every type of message", async () => {
   for (const [MsgType, body, text, element] of bodies) {
     await clear();
     const lines = await draw({ Idx: 1, MsgType, Msg: written(body) } as Draft);
@@ -169,7 +169,7 @@ test("every type of message says what its body says", async () => {
   }
 });
 
-/** Breaks out of a text, of an attribute in either quotes, of a link, and out of the form of a body. */
+/** Break out of a text, an attribute in either quotes, a link, and the format of a body. */
 const attacks = [
   "<img src=x onerror='broken()'>",
   `"><svg onload="broken()">`,
@@ -182,8 +182,8 @@ const attacks = [
   null,
 ];
 
-test("whatever a body holds runs nothing and keeps no other message away", async () => {
-  /** Every field of a body, one after the other, also inside its records. */
+test("neither runs nor breaks on anything in a message's body", async () => {
+  /** Yields the body once for each of its fields, nested ones included, with the attack in that field. */
   function* spoiled(body: unknown, attack: unknown): Generator<unknown> {
     yield attack;
     if (typeof body !== "object" || body === null) return;
@@ -231,7 +231,7 @@ test("whatever a body holds runs nothing and keeps no other message away", async
   });
 });
 
-test("no short message fills the page", async () => {
+test("keeps short messages from filling the page", async () => {
   const emoji = "😀".repeat(5000);
   const nested = "[font style=b]".repeat(5000);
   const table = JSON.stringify({ Rows: 1e9, Cols: 500, Cells: [] });
@@ -247,7 +247,7 @@ test("no short message fills the page", async () => {
   assert.ok((size[0] as number) < 12_000 && (size[1] as number) < 20_000, `${size}`);
 });
 
-test("code gets its colours and keeps its size", async () => {
+test("highlights code without changing its size", async () => {
   await clear();
   await draw({
     Idx: 1,
@@ -260,7 +260,7 @@ test("code gets its colours and keeps its size", async () => {
   assert.deepEqual(await code.boundingBox(), plain);
 });
 
-test("a name that is not known yet comes later", async () => {
+test("replaces a missing name when it is known", async () => {
   await clear();
   const later = await page.evaluate(async (MsgType) => {
     const { root, draw, outline } = globalThis as unknown as MessagesPage;
@@ -287,7 +287,7 @@ const at = (Idx: number, uin: number, time: string, more: object = {}): Draft =>
   return { Idx, UIN: uin, Nick, Msg: `m${Idx}`, dt: `${time.replace(":", ".")}.00.000`, ...more };
 };
 
-test("messages of one author join within the set minutes, and each day begins with its date", async () => {
+test("groups messages of one author, and begins each day with its date", async () => {
   await clear();
   const day = "14.03.2026.";
   const expected = [
@@ -313,7 +313,7 @@ test("messages of one author join within the set minutes, and each day begins wi
   expected[5] = "Incoming call missed";
   assert.deepEqual(live, expected);
 
-  // An older page comes newest first, in one go or in several, also while its reader searches in the history.
+  // An older page arrives newest first, in one or several responses, also while the user searches the history.
   await page.evaluate(() => (globalThis as unknown as MessagesPage).root.SetHistoryChannel(7));
   const older = [at(0, 2, `${day}08:58`, { Msg: "m0" }), at(-1, 2, `13.03.2026.10:00`)].map((m) => ({
     ...m,
@@ -340,7 +340,7 @@ test("messages of one author join within the set minutes, and each day begins wi
   assert.deepEqual(regrouped, { needed: true, lines: ["Boris: m0", "m1", "m2", "m3"], back: grown });
 });
 
-test("what is drawn already follows the settings", async () => {
+test("applies changed settings to messages on the page", async () => {
   await clear();
   await draw(
     { Idx: 1, Msg: "look 😀 https://x.com/a/status/1" },
@@ -369,7 +369,7 @@ test("what is drawn already follows the settings", async () => {
   }
 });
 
-test("edits, deletions and reactions change the message that they name", async () => {
+test("applies edits, deletions and reactions to their message", async () => {
   await clear();
   const day = "14.03.2026.";
   const change = (Idx: number, type: number, body: object, uin = 2) =>
@@ -407,7 +407,7 @@ test("edits, deletions and reactions change the message that they name", async (
   assert.equal(await page.locator("#conf-7-11").count(), 0);
 });
 
-test("an older page above does not move what is being read; marks of own messages go forward", async () => {
+test("keeps the scroll position when an older page is added", async () => {
   const result = await page.evaluate(() => {
     const { render, root, draw, ovConst } = globalThis as unknown as MessagesPage;
     root.SetPrivate(2);
@@ -445,7 +445,7 @@ test("an older page above does not move what is being read; marks of own message
   });
 });
 
-test("a long dialog gives its oldest messages back, unless somebody reads there", async () => {
+test("removes the oldest messages of a long dialog unless they are in view", async () => {
   await clear();
   const result = await page.evaluate(() => {
     const { root, render, draw, outline } = globalThis as unknown as MessagesPage;
@@ -469,7 +469,7 @@ test("a long dialog gives its oldest messages back, unless somebody reads there"
   assert.deepEqual(result, { whileReading: 0, asked: [7, 200], left: ["-- 14 March", "Boris: m404"] });
 });
 
-test("a picture whose size nobody told leaves the end of its dialog in view", async () => {
+test("keeps the end in view when a picture of unknown size loads", async () => {
   const grown = await page.evaluate(
     async ([MsgType, Msg]) => {
       const { render, draw } = globalThis as unknown as MessagesPage;
@@ -483,7 +483,7 @@ test("a picture whose size nobody told leaves the end of its dialog in view", as
   assert.equal(grown, "UID-7");
 });
 
-test("a picture that comes along with a text is shown only where a few bytes don't take much memory", () => {
+test("shows embedded pictures only if they don't need much memory", () => {
   const notes = Buffer.concat([Buffer.from([0xff, 0xd8, 0xff, 0xe1, face.length >> 8, face.length & 255]), face]);
   const noted = (picture: Buffer) => Buffer.concat([notes.subarray(0, face.length + 4), picture.subarray(2)]);
   const shown = [heart, face, noted(face)];
@@ -493,7 +493,7 @@ test("a picture that comes along with a text is shown only where a few bytes don
   assert.deepEqual(refused.map(address), ["", "", "", ""]);
 });
 
-test("a long text is drawn a part at a time, and whoever copies it gets all of it", async () => {
+test("draws a long text in parts, and copies all of it", async () => {
   await clear();
   const lines = Array.from({ length: 3000 }, (_, index) => `line ${index}`);
   for (const [Idx, MsgType] of [types.TEXT, types.FORMATTED_TEXT, types.SOURCE_CODE].entries()) {
@@ -508,7 +508,7 @@ test("a long text is drawn a part at a time, and whoever copies it gets all of i
   }
 });
 
-test("an address is shown as it is read, and copied as it was written", async () => {
+test("shows an address decoded, and copies it as written", async () => {
   await clear();
   const address = "https://example.org/%D0%BF%D0%BB%D0%B0%D0%BD%202.pdf?q=%22a%22";
   const link = JSON.stringify({ Link: address, Desc: address });
@@ -524,7 +524,7 @@ test("an address is shown as it is read, and copied as it was written", async ()
   }
 });
 
-test("signs that take an age to lay out don't hold up the window", async () => {
+test("limits characters that are slow to lay out", async () => {
   await clear();
   const accents = `a${"\u0301".repeat(100_000)}`;
   const turns = "\u202ea\u2066".repeat(300_000);
@@ -541,7 +541,7 @@ test("signs that take an age to lay out don't hold up the window", async () => {
   }
 });
 
-test("the user hears of what others write, as the settings have it", async () => {
+test("notifies of messages as the settings say", async () => {
   const long = "x".repeat(101);
   const open = { UID: 7, UIN: 2 };
   const other = { UID: 8, UIN: 2 };

@@ -1,4 +1,4 @@
-/** The message renderer alone in a page: a conference (7) in view, the user is number 1. */
+/** The message renderer alone in a page. Conference 7 is open, and the user has the number 1. */
 import "../../core/client/modules/ovtools/ovService/members.ts";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
@@ -30,7 +30,7 @@ render.framesList.get("UID-7").show();
 
 export type Draft = Partial<ChatMessageRecord> & Pick<ChatMessageRecord, "Idx">;
 
-/** Each item of a frame as one line. */
+/** Returns one line for each item of a frame. */
 function outline(frame = "UID-7"): string[] {
   // biome-ignore lint/performance/useDomNodeTextContent: only what people see counts
   const text = (node: Element | null) => (node as HTMLElement | null)?.innerText.trim().replace(/\s+/g, " ") ?? "";
@@ -41,7 +41,7 @@ function outline(frame = "UID-7"): string[] {
   });
 }
 
-/** As the models keep them. */
+/** Messages as the models store them. */
 const held = new Map<number, ChatMessageRecord>();
 root.$on("getConfHistoryMsg", (_event, [, index]) => held.get(index) ?? null);
 
@@ -54,12 +54,12 @@ function draw(...messages: Draft[]): string[] {
     if (record) held.set(record.Idx, record);
     root.$broadcast("addChatMessage", [record]);
   }
-  // Messages wait for others, but not while some are taken out.
+  // Removing messages draws those that wait in the queue.
   render.removeMsgList(render.framesList.get("UID-7"), []);
   return outline();
 }
 
-/** What copying the message gives. */
+/** Returns what is copied from the message. */
 function copied(index: number): string {
   const message = drawnMessage(render.framesList.get("UID-7"), index);
   return message ? textOf(message) : "";

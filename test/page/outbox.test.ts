@@ -22,7 +22,7 @@ const { drafts, sendText, forward, returnToDraft: giveUp } = createOutbox(root);
 Object.assign(root, { getDisplayName: () => "somebody", visibleFrame: () => "ChatFrame" });
 afterEach(() => page.end());
 
-/** What the server has of a dialog between ann and boris, or of a conference. */
+/** Returns the messages on the server, of the dialog between ann and boris or of a conference. */
 function texts(server: DemoServer, conference?: number): string[] {
   const { store } = server.hub;
   const id = conference ?? privateDialog(store, server.uin("ann"), server.uin("boris")).id;
@@ -53,7 +53,7 @@ const hold = (dialog: string, text: string) =>
     () => drafts.text(dialog),
   );
 
-/** Resolves when the server has met everything that was sent so far. */
+/** Resolves when the server has processed everything sent so far. */
 function met(server: DemoServer): Promise<unknown> {
   const { promise, resolve } = Promise.withResolvers<unknown>();
   const command = CMD.cs_private_get_dialog_msg_states;
@@ -61,12 +61,12 @@ function met(server: DemoServer): Promise<unknown> {
   return promise;
 }
 
-/** From now on the server's words don't reach the page any more. */
+/** Drops everything that the server sends from now on. */
 function deafen(server: DemoServer): void {
   for (const line of server.clients("ann")) line.send = () => {};
 }
 
-test("of equal texts as many come back as did not arrive", async () => {
+test("returns as many identical texts to the draft as were lost", async () => {
   await using server = await startServer();
   const { dialog, send } = await begin(server);
   server.lose(CMD.cs_private_msg, 2);
@@ -78,7 +78,7 @@ test("of equal texts as many come back as did not arrive", async () => {
   root.$broadcast("messageFound", [server.uin("boris"), answered]);
   sendText(dialog, "hello!", { reply: 1 });
   await page.until(() => texts(server).length === 4);
-  // However much is said meanwhile.
+  // Works regardless of the number of messages since.
   for (let index = 0; index < 450; index++) server.say("boris", "ann", "yes");
   await reconnect(server);
   send("yes");
@@ -86,7 +86,7 @@ test("of equal texts as many come back as did not arrive", async () => {
   await page.until(() => texts(server).length === 5);
 });
 
-test("a text that arrived and was deleted meanwhile does not come back", async () => {
+test("doesn't return a delivered text that has been deleted since", async () => {
   await using server = await startServer();
   const { dialog, send } = await begin(server);
   deafen(server);
@@ -102,7 +102,7 @@ test("a text that arrived and was deleted meanwhile does not come back", async (
   await hold(dialog, "well");
 });
 
-test("what is lost comes back, whatever its author writes and changes with another client", async () => {
+test("returns lost texts, also if the user writes with another client", async () => {
   await using server = await startServer();
   const { dialog, send } = await begin(server);
   const { hub } = server;
@@ -127,7 +127,7 @@ test("what is lost comes back, whatever its author writes and changes with anoth
   }
 });
 
-test("a text that arrives later than anybody waited for leaves the input again", async () => {
+test("removes a returned text from the draft if it is delivered late", async () => {
   await using server = await startServer();
   const { dialog, send } = await begin(server);
   server.lose(CMD.cs_private_msg, 2);
@@ -136,12 +136,12 @@ test("a text that arrives later than anybody waited for leaves the input again",
   await reconnect(server);
   await hold(dialog, "late\nlater");
   drafts.setText(dialog, "late\nlater\nnew");
-  // The old line still held them.
+  // The old connection delivers them late.
   for (const text of ["late", "later"]) server.say("ann", "boris", text);
   await hold(dialog, "new");
 });
 
-test("a text has arrived although the server has struck out words, or shows the video of an address", async () => {
+test("recognises a delivered text that the server has censored or extended", async () => {
   await using server = await startServer();
   const { dialog, send } = await begin(server);
   const address = "https://www.youtube.com/watch?v=1";
@@ -153,7 +153,7 @@ test("a text has arrived although the server has struck out words, or shows the 
   say("that **** thing");
   say(video, CMD.msgType.YOUTUBE_LINK);
   await met(server);
-  // This one is only found in the history.
+  // This message is only found in the history.
   deafen(server);
   send("another darn thing", "lost too");
   say("another thing");
@@ -161,7 +161,7 @@ test("a text has arrived although the server has struck out words, or shows the 
   await hold(dialog, "lost\nlost too");
 });
 
-test("a text that the server refuses comes back at once, and what it took stays there", async () => {
+test("returns a refused text at once, but not the accepted ones", async () => {
   await using server = await startServer();
   const { dialog, send } = await begin(server);
   send("first");
@@ -173,7 +173,7 @@ test("a text that the server refuses comes back at once, and what it took stays 
   assert.deepEqual(texts(server), ["first", "second"]);
 });
 
-test("a change that is lost returns as a change, and as a text when its message is gone", async () => {
+test("returns a lost edit as an edit, or as a text if its message is gone", async () => {
   await using server = await startServer();
   const { dialog, send } = await begin(server);
   send("one", "two");
@@ -189,14 +189,14 @@ test("a change that is lost returns as a change, and as a text when its message 
   await hold(dialog, "TWO");
   assert.deepEqual(drafts.edits(dialog), [{ index: 2, text: "ONE" }]);
 
-  // Whoever is put out of the dialog may come back to it.
+  // A user who was removed from the dialog may return to it.
   change(2, "One");
   giveUp(dialog);
   assert.equal(drafts.text(dialog), "TWO");
   assert.deepEqual(drafts.edits(dialog)[0], { index: 2, text: "One" });
 });
 
-test("what nobody typed is sent again by itself, once", async () => {
+test("resends a lost file exactly once after a reconnect", async () => {
   await using server = await startServer();
   const { dialog } = await begin(server);
   const file = (Hash: string) => ({ Msg: JSON.stringify({ Hash }), MsgType: CMD.msgType.FILE_NEW });
@@ -206,12 +206,12 @@ test("what nobody typed is sent again by itself, once", async () => {
   deafen(server);
   void root.sendMessage(dialog, file("A1"));
   await page.until(() => texts(server).length === 1);
-  // A server may write the record of a file in its own way.
+  // A server may format the record of a file differently.
   const rewritten = JSON.stringify({ FileName: "plan.bin", Hash: "A1" });
   server.hub.store.run("UPDATE messages SET text = ? WHERE text = ?", rewritten, file("A1").Msg);
   page.lose(server);
   await page.until(() => !ovConst.LoggedIn);
-  // An upload has ended meanwhile.
+  // An upload has finished since.
   void root.sendMessage(dialog, file("C3"));
   await page.event("restoreMessage");
   await page.until(
@@ -221,7 +221,7 @@ test("what nobody typed is sent again by itself, once", async () => {
   assert.deepEqual(texts(server).sort(), [rewritten, file("B2").Msg, file("C3").Msg]);
 });
 
-test("what nobody typed and the server refuses stays on the disk, and is offered to its user", async () => {
+test("stores a refused file and offers to resend it", async () => {
   await using server = await startServer();
   const { dialog, send } = await begin(server);
   const body = { Msg: JSON.stringify({ Hash: "A1" }), MsgType: CMD.msgType.FILE_NEW };
@@ -230,10 +230,10 @@ test("what nobody typed and the server refuses stays on the disk, and is offered
   root.$on("messageRefused", (_event, [refused]) => void offers.push(refused), end);
   server.refuse(CMD.cs_private_msg, 279);
   await root.sendMessage(dialog, body, "batch plan.bin");
-  // Whatever ends the program now, the file is not offered as an unsent one as well.
+  // If the program ends now, the file must not be offered as unsent as well.
   assert.match(JSON.stringify(await root.Storage.COMMON.read("outbox-")), /"origins":\["batch plan.bin"\]/);
   await page.until(() => offers.length === 1);
-  // A text that is sent meanwhile takes nothing with it.
+  // A text that is sent now doesn't remove the file.
   send("well");
   await page.until(() => texts(server).length === 1);
   assert.match(JSON.stringify(await root.Storage.COMMON.read("outbox-")), /isRefused/);
@@ -244,7 +244,7 @@ test("what nobody typed and the server refuses stays on the disk, and is offered
   end.abort();
 });
 
-test("what was given up and has arrived all the same is neither offered, sent again nor in the input later", async () => {
+test("withdraws resend offers and returned texts after late delivery", async () => {
   await using server = await startServer();
   const { dialog, send } = await begin(server);
   const { FILE_NEW, TEXT } = CMD.msgType;
@@ -258,13 +258,13 @@ test("what was given up and has arrived all the same is neither offered, sent ag
   await page.until(() => offers.length === 2);
   page.end();
   offers[1]?.resend();
-  // The old line still held them.
+  // The old connection delivers them late.
   const both = privateDialog(server.hub.store, server.uin("ann"), server.uin("boris"));
   const arrive = (type: number, text: string) => post(server.hub, both, server.uin("ann"), type, text);
   arrive(FILE_NEW, "A1");
   arrive(FILE_NEW, "B2");
   arrive(TEXT, "late");
-  // What the page knew is forgotten, as after a new start.
+  // The page loses its state, as after a restart.
   for (const user of ["boris", "ann"]) {
     const ready = page.event("restoreMessage");
     await page.login(server, user);
@@ -280,7 +280,7 @@ test("what was given up and has arrived all the same is neither offered, sent ag
   end.abort();
 });
 
-test("nobody is told that a message is kept before the disk has it", async (t) => {
+test("resolves sendMessage only after the message is on disk", async (t) => {
   await using server = await startServer();
   const disk = Promise.withResolvers<void>();
   const { read } = root.Storage.COMMON;
@@ -300,7 +300,7 @@ test("nobody is told that a message is kept before the disk has it", async (t) =
   assert.match(JSON.stringify(await read("outbox-")), /batch late.bin/);
 });
 
-test("what is refused together comes back or is offered once", async () => {
+test("returns or offers messages that are refused together only once", async () => {
   await using server = await startServer();
   const { dialog, send } = await begin(server);
   const offers: string[] = [];
@@ -310,14 +310,14 @@ test("what is refused together comes back or is offered once", async () => {
   for (const Msg of ["A1", "B2"]) void root.sendMessage(dialog, { Msg, MsgType: CMD.msgType.FILE_NEW });
   send("refused");
   await hold(dialog, "refused");
-  // Whatever it still asks the server is answered.
+  // All requests that it still sends get a response.
   for (let i = 0; i < 3; i++) await met(server);
   assert.equal(drafts.text(dialog), "refused");
   assert.deepEqual(offers, ["A1", "B2"]);
   end.abort();
 });
 
-test("a forwarded message and its comment reach each dialog once, or the comment comes back", async () => {
+test("forwards a message and its comment once, or returns the comment", async () => {
   await using server = await startServer();
   const { dialog } = await begin(server);
   const [ann, olena] = [server.uin("ann"), server.uin("olena")];
@@ -351,7 +351,7 @@ test("a forwarded message and its comment reach each dialog once, or the comment
   await hold(dialog, "refused");
   assert.equal(found(), all);
 
-  // The next one arrives before anybody knows what became of the first.
+  // The next text is delivered before the fate of the first one is known.
   drafts.setText(dialog, "");
   server.refuse(CMD.cs_make_forward, 412);
   pass(1, "refused", place);
@@ -359,7 +359,7 @@ test("a forwarded message and its comment reach each dialog once, or the comment
   await hold(dialog, "refused");
   assert.equal(found(), `${all},hello,taken too`);
 
-  // Whoever has the comment must not get it once more.
+  // Dialogs that have the comment must not get it again.
   drafts.setText(dialog, "");
   const offers: RefusedMessage[] = [];
   const end = new AbortController();
@@ -370,7 +370,7 @@ test("a forwarded message and its comment reach each dialog once, or the comment
   end.abort();
 });
 
-test("what a conference that has gone did not get is offered, and a text there is looked for when the user is back in it", async () => {
+test("offers what a lost conference didn't get, and checks it on return", async () => {
   await using server = await startServer();
   const [ann, boris] = [server.uin("ann"), server.uin("boris")];
   const { id } = addConference(server.hub.store, { name: "Team", owner: boris, members: [ann] });
@@ -385,14 +385,14 @@ test("what a conference that has gone did not get is offered, and a text there i
   await met(server);
   page.lose(server);
   server.hub.store.run("DELETE FROM members WHERE dialog = ? AND uin = ?", id, ann);
-  // The news of the loss can come late, while the page still believes that the user is in the conference.
+  // The page may learn late that the user has been removed from the conference.
   const late = new AbortController();
   root.$on("setPrivatDialogsIdx", () => void root.$broadcast("serverRefused"), late);
   await page.event("restoreMessage");
   late.abort();
   await met(server);
   assert.equal(drafts.text(dialog), "");
-  // Its upload has ended only now.
+  // Its upload has only just finished.
   void root.sendMessage(dialog, { Msg: "B2", MsgType: CMD.msgType.FILE_NEW });
   await page.until(() => offers.join() === "A1,B2");
   end.abort();
@@ -400,7 +400,7 @@ test("what a conference that has gone did not get is offered, and a text there i
   await hold(dialog, "Where were we?");
 });
 
-test("what a working line has lost comes back together, in the order in which it was written", async (t) => {
+test("returns texts lost on a working connection together, in order", async (t) => {
   await using server = await startServer();
   const { dialog, send } = await begin(server);
   server.lose(CMD.cs_private_msg, 2);
@@ -413,7 +413,7 @@ test("what a working line has lost comes back together, in the order in which it
   await hold(dialog, "one\ntwo");
 });
 
-test("a draft that the disk gives late is neither overwritten nor forgotten", async () => {
+test("merges a stored draft that loads after typing has started", async () => {
   const saved: Record<string, unknown> = {};
   const { promise, resolve } = Promise.withResolvers<unknown>();
   const COMMON = {
@@ -432,7 +432,7 @@ test("a draft that the disk gives late is neither overwritten nor forgotten", as
   assert.equal(saved["_templ_UIN-2-"], "old\nnew");
 });
 
-test("what the disk refuses is written a little later, and never over something newer", async (t) => {
+test("retries a failed write without overwriting newer values", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout", "Date"], now: 3_600_000 });
   const saved: Record<string, unknown> = {};
   const answers = [Promise.withResolvers<void>(), Promise.withResolvers<void>()] as const;
@@ -461,7 +461,7 @@ test("what the disk refuses is written a little later, and never over something 
   t.mock.timers.tick(1000);
   await first;
   assert.deepEqual(saved, { a: "new", b: "old" });
-  // The computer's clock was wrong, and is set back.
+  // The computer's clock was fast and is set back.
   t.mock.timers.setTime(0);
   stored.set("b", "new");
   t.mock.timers.tick(300);

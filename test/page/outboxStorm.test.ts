@@ -1,5 +1,5 @@
-// The storm of test/e2e without its windows, and so with more words in less time. Lines die and break, and the user is put
-// out of conferences and taken back.
+// The storm test of test/e2e without windows, and therefore with more messages in less time. Connections die and break,
+// and the user is removed from conferences and added again.
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
@@ -26,7 +26,7 @@ const { drafts, sendText, forward, returnToDraft: giveUp } = createOutbox(root);
 Object.assign(root, { getDisplayName: () => "somebody" });
 
 const { FILE_NEW, FORWARD, TEXT, TEXT_MODIFY } = CMD.msgType;
-/** All that a dead line swallows. */
+/** Everything that is lost on a dead connection. */
 const said = [
   CMD.cs_private_msg,
   CMD.cs_put_msg2txt_channel,
@@ -36,7 +36,7 @@ const said = [
 ] as const;
 const marksIn = (text: string) => text.match(/<\d+>/g) ?? [];
 
-test("each text, change, comment and file is in one place, also while its author is put out of conferences", async () => {
+test("keeps each text, edit, comment and file in exactly one place", async () => {
   await using server = await startServer();
   const { store } = server.hub;
   const [ann, boris, olena] = ["ann", "boris", "olena"].map((login) => server.uin(login)) as [number, number, number];
@@ -57,7 +57,7 @@ test("each text, change, comment and file is in one place, also while its author
   await ready;
 
   const random = randomFrom(400);
-  /** In how many places each mark can be. */
+  /** The maximum number of places for each mark. */
   const expected = new Map<string, number>();
   const changed = new Set<string>();
 
@@ -107,7 +107,7 @@ test("each text, change, comment and file is in one place, also while its author
     for (const id of conferences) store.run(back, ann, id);
     for (const client of server.clients("ann")) sendConferences(server.hub, client);
     await pause(100);
-    // By the second answer the page has asked what arrived there, and been told.
+    // By the second response, the page has compared its messages with the server's.
     for (let times = 0; times < 2; times++) {
       const { promise, resolve } = Promise.withResolvers<unknown>();
       root.SendCMDToServer([CMD.cs_private_get_dialog_msg_states, ovConst.SessionID, boris, resolve]);
@@ -115,7 +115,7 @@ test("each text, change, comment and file is in one place, also while its author
     }
   }
 
-  // None is a part of another one: a server may strike words out.
+  // No number is part of another one, because a server may censor words.
   for (let number = 1000; number < 1400; number++) {
     const held = dialogs.filter((dialog) => isListedDialog(root, dialog));
     await act(`<${number}>`, held[random(held.length)] ?? `UIN-${boris}`);
@@ -138,12 +138,12 @@ test("each text, change, comment and file is in one place, also while its author
   for (const dialog of dialogs) {
     await drafts.whenLoaded(dialog);
     count(marksIn(drafts.text(dialog)));
-    // What a change adds stands at its end.
+    // The text that an edit adds is at its end.
     for (const { text } of drafts.edits(dialog)) count(marksIn(text).slice(-1));
   }
   const wrong = [...expected].flatMap(([mark, places]) => {
     const found = counts.get(mark) ?? 0;
-    // A comment that nobody has is with its author, once.
+    // A comment that no dialog has is returned to its author once.
     return found >= 1 && found <= places ? [] : `${mark} is in ${found} places`;
   });
   assert.deepEqual(wrong, []);

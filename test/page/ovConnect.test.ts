@@ -28,14 +28,14 @@ beforeEach(() => {
   connect = new OvConnect(root as ConstructorParameters<typeof OvConnect>[0], host);
 });
 
-test("a command travels as its code and its data", () => {
+test("sends a command as its code and its data", () => {
   connect.SendDataToServer({ CMD: CMD.Login, Data: { Nick: "ann" } });
   connect.SendDataToServer({ CMD: CMD.Ping, Data: 0 });
   connect.SendDataToServer({ CMD: CMD.Ping, Data: "" });
   assert.deepEqual(sent, ['login\r{"Nick":"ann"}', "ping\r0"]);
 });
 
-test("an answer reaches the last taker of its code, with every later CR", () => {
+test("passes a response to the last handler of its code, with all later CRs", () => {
   const answers: string[] = [];
   connect.SetCallBackFunctionByCMD(CMD.Login, () => assert.fail("replaced"));
   connect.SetCallBackFunctionByCMD(CMD.Login, (data) => answers.push(data), true);
@@ -44,7 +44,7 @@ test("an answer reaches the last taker of its code, with every later CR", () => 
   assert.deepEqual(answers, ["12\rpwd\r"]);
 });
 
-test("pings while there is a session, and hands on what the host answers", (t) => {
+test("pings during a session, and passes on the host's responses", (t) => {
   t.mock.timers.enable({ apis: ["setInterval"] });
   const stopped = mock.fn();
   assert.equal(connect.StartPingTimer(10, { onStop: stopped }), null);
@@ -67,7 +67,7 @@ test("pings while there is a session, and hands on what the host answers", (t) =
   assert.equal(sent.length, 2);
 });
 
-test("a stop says why, once", () => {
+test("reports the reason of a stop once", () => {
   const heard: unknown[] = [];
   const handlers = { onError: (reason: unknown) => heard.push(reason), onStop: () => heard.push("stop") };
   session.change("open", "12");

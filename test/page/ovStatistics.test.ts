@@ -24,7 +24,7 @@ Object.assign(root, {
 });
 root.$on("getSystemInfo", (_, [callback]) => callback?.(facts));
 
-test("commands are counted by what they do", async () => {
+test("counts commands by what they do", async () => {
   const statistics = new OvStatistics(root);
   Object.assign(ovConst.UserInfo, { UIN: 7, ServerVer: "2026.6.1" });
   await statistics.loadStat("srv1", 7);
@@ -47,7 +47,7 @@ test("commands are counted by what they do", async () => {
   assert.equal(stored.cl_v, "2026.6.1");
 });
 
-test("a report is due seven days after the last", async (t) => {
+test("sends a report seven days after the last", async (t) => {
   const now = new Date(2026, 4, 20, 12).getTime();
   t.mock.timers.enable({ apis: ["Date", "setTimeout"], now });
   for (const [last_update, due] of [

@@ -25,7 +25,7 @@ beforeEach(() => {
   ovConst.UserInfo.UIN = 12;
 });
 
-test("each load gets its own answer, and null when the host refuses or says nothing", async (t) => {
+test("resolves each load with its value, or null if the host fails", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const loads = ["late", "lost", "trees", "none"].map((name) => storage.COMMON.load("", null, name));
   assert.deepEqual(asked[0]?.command, [CMD.ce_storage_get, "srv1", 12, "late"]);
@@ -37,14 +37,14 @@ test("each load gets its own answer, and null when the host refuses or says noth
   assert.equal(await loads[0], null);
 });
 
-test("an empty value removes the entry, and a save that failed says so", async () => {
+test("removes an entry with an empty value, and reports a failed save", async () => {
   const saved = storage.COMMON.save("srv2", 7, "draft", "");
   assert.deepEqual(asked[0]?.command, [CMD.ce_storage_remove, "srv2", 7, "draft"]);
   asked[0]?.settle({ refused });
   await assert.rejects(saved, { name: "Error", message: "disk is full", code: 0 });
 });
 
-test("options keep what is stored, also when they are saved before it was ever read", async () => {
+test("keeps stored options that are saved before they were read", async () => {
   const unread = storage.options.save({ width: 4 });
   asked.shift()?.settle({ refused });
   await assert.rejects(unread);

@@ -32,20 +32,20 @@ const { root } = ovComponents;
 type Listener = (message: never) => void;
 
 /**
- * The page's hub and the host's session, joined in one process: what a unit of the page says reaches a real server, and
- * the answers take the real way back. Only the views are missing: `frames` shows what they would show.
+ * The page's command hub and the host's session in one process, connected to a real server. Only the views are missing:
+ * `frames` has what they would show.
  */
 export class PageSession {
-  /** The indexes in each dialog's frame, from top to bottom, by dialog id. */
+  /** The message indexes in each dialog's frame, from top to bottom, by dialog ID. */
   readonly frames = new Map<string, number[]>();
   readonly shown: ChatMessageRecord[] = [];
-  /** Commands that went to the server, as the code and its arguments without the session. */
+  /** Commands sent to the server: the code and its arguments, without the session. */
   readonly sent: string[] = [];
   readonly users = new Map<number, UserRecord & { DisplayName: string }>();
   readonly #stopReconnect: () => void;
   #noticing: NodeJS.Timeout | undefined;
   readonly #waiting: [name: EventName, resolve: () => void][] = [];
-  /** The user directory answers no question before this has come. */
+  /** The user directory waits for this before it responds. */
   directory: Promise<void> = Promise.resolve();
   #current: [type: string, id: number] = ["UIN", -1];
   #frame: FrameName = "ChatFrame";
@@ -59,7 +59,7 @@ export class PageSession {
       await pause(600); // for the last save of the dialogs
       profile.remove();
     });
-    // Who lost the connection comes back at once.
+    // Reconnects immediately.
     Object.assign(ovConst, { reconnectTime: 50 });
     ovConst.ClientSettings.NetworkReconnectTime = 0;
 
@@ -109,7 +109,7 @@ export class PageSession {
     this.#standForDirectory();
   }
 
-  /** Logs in as the first start does, and waits until the dialogs are loaded. */
+  /** Logs in as after the first start, and waits until the dialogs are loaded. */
   async login(server: DemoServer, login: string): Promise<void> {
     this.#current = ["UIN", -1];
     this.#forget();
@@ -126,10 +126,10 @@ export class PageSession {
     await ready;
   }
 
-  /** Each test has a server of its own, and the page knows people and conferences by their numbers. */
+  /** Each test has its own server, on which the same numbers belong to other people and conferences. */
   #forget(): void {
     const { UIN } = ovConst.UserInfo;
-    // The server of the test before is gone, and nobody goes on where he was.
+    // The server of the previous test is gone, so its session must not be restored.
     session.change("out");
     root.$broadcast("clearPrivatesOnReconnect");
     root.$broadcast("getForwardTargets", [
@@ -140,7 +140,7 @@ export class PageSession {
     this.frames.clear();
   }
 
-  /** Breaks the connection, and has the page notice it as soon as the host has, instead of at its next ping. */
+  /** Breaks the connection, and notifies the page immediately instead of at its next ping. */
   lose(server: DemoServer): void {
     const broken = GetConnection();
     server.cut();
@@ -160,7 +160,7 @@ export class PageSession {
     KILL_ALL_CONNECTION(true);
   }
 
-  /** Resolves at the next event of the name. */
+  /** Resolves at the next event with this name. */
   event(name: EventName): Promise<void> {
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => reject(new Error(`Waited in vain for ${name}`)), 30_000);
@@ -174,7 +174,7 @@ export class PageSession {
     });
   }
 
-  /** Waits until the page shows what it should. */
+  /** Waits until the condition holds. */
   async until(isSo: () => boolean, what: () => unknown = () => ""): Promise<void> {
     for (let tries = 0; tries < 3000; tries++) {
       if (isSo()) return;
@@ -246,7 +246,7 @@ export class PageSession {
     root.$on("clearConfMessages", (_event, [uid, indexes]) => void remove(`UID-${uid}`, indexes));
   }
 
-  /** The user directory without its database. */
+  /** Replaces the user directory, without its database. */
   #standForDirectory(): void {
     const find = (uin: number | string) =>
       this.users.get(Number(uin)) ?? { UIN: Number(uin), DisplayName: "noNameUser" };

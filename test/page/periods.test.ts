@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { periods } from "../../core/client/source/components/geoposition/periods.ts";
 
-test("the map's periods follow the calendar, not the clock alone", (t) => {
+test("follows the calendar in the map's periods", (t) => {
   const { TZ } = process.env;
   process.env.TZ = "Europe/Kyiv";
   t.after(() => {
@@ -12,7 +12,7 @@ test("the map's periods follow the calendar, not the clock alone", (t) => {
     const span = periods.find(([number]) => number === label)?.[1](new Date(now)) ?? [];
     return span.map((time) => time.toISOString().slice(5, 23)).join(" ");
   };
-  // The clocks were put on at 01:00 UTC on 29 March 2026.
+  // Daylight saving time began at 01:00 UTC on 29 March 2026.
   assert.equal(show(736, "2026-06-10T21:10:00Z"), "06-10T21:00:00.000 06-10T21:10:00.000");
   assert.equal(show(737, "2026-03-30T09:00:00Z"), "03-28T22:00:00.000 03-29T20:59:59.999");
   assert.equal(show(740, "2026-03-31T09:00:00Z"), "02-28T10:00:00.000 03-31T09:00:00.000");

@@ -1,6 +1,6 @@
 /**
- * What each event means in each phase of a session, and that the client never logs in behind somebody's back: the real hub
- * between a played host, server and login screen.
+ * What each event leads to in each phase of a session. The command hub is real; host, server and login form are
+ * simulated.
  */
 import assert from "node:assert/strict";
 import { mock, test } from "node:test";
@@ -20,8 +20,8 @@ import { session } from "../../core/client/source/service/session.ts";
 import { atOnce } from "./atOnce.ts";
 
 /**
- * "again": the client logs in by itself. "box": the user reads an error, and behind it stands where he is when he has
- * closed it. "by hand": the next start doesn't log in by itself.
+ * "again": the client logs in again by itself. "box": an error is shown, and after the comma stands what follows when
+ * the user has closed it. "by hand": the next start doesn't log in by itself.
  */
 const table = `
 phase           | line gone  | 224 network | 279 denied   | 3, 21, 23, 24, 44, 60 | 4, 14, 15, 71, 79-82, 92 | 17, 209      | sleep      | cancel        | update
@@ -188,7 +188,7 @@ const events: Record<string, (() => void)[]> = {
     },
   ],
   cancel: [() => cancel?.()],
-  // The server closes the line while the client is being fetched.
+  // The server closes the connection while the update is downloaded.
   update: [
     () => {
       hear(CMD.ec_download_update);
@@ -197,7 +197,7 @@ const events: Record<string, (() => void)[]> = {
   ],
 };
 
-/** What becomes of somebody in this phase. */
+/** Returns what the event leads to in this phase, in the words of the table. */
 function outcome(phase: string, happen: () => void): string {
   stopReconnect();
   session.change("out");

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openPage } from "./browserPage.ts";
 
-test("a sound plays, alone, as fast and as loud as its listener wants it", async () => {
+test("plays one sound at a time, at the chosen speed and volume", async () => {
   const page = await openPage("playerPage.ts");
   const [first, second] = [page.locator(".ovPlayer").first(), page.locator(".ovPlayer").last()];
   const state = (player: typeof first) =>

@@ -1,4 +1,4 @@
-/** Two sounds of two seconds, one below the other. */
+/** A page with two sounds of two seconds each. */
 import { ovPlayerInit } from "../../core/client/modules/ovtools/ovMediaPlayer/controls.ts";
 import { buildMediaPlayer } from "../../core/client/modules/ovtools/ovMediaPlayer/index.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
@@ -28,5 +28,5 @@ const href = URL.createObjectURL(new Blob([wave], { type: "audio/wav" }));
 document.body.innerHTML = ["a/b", "c"]
   .map((hash) => buildMediaPlayer({ kind: "audio", href, hash, msgIdx: 12, duration: 75, width: 450 }))
   .join("");
-// Everybody who draws a player does this.
+// Every view that draws a player calls this.
 for (let n = 0; n < 3; n++) ovPlayerInit(document.body);

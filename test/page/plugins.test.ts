@@ -4,10 +4,10 @@ import { openPage } from "./browserPage.ts";
 import type { PluginsPage } from "./pluginsPage.ts";
 
 const page = await openPage("pluginsPage.ts");
-// What the page has, for the functions that run there.
+// Globals of the page, for the functions that run in it.
 declare const window: PluginsPage;
 
-test("plugins read messages in batches, and write notes that go with them", async () => {
+test("gives plugins messages in batches, and shows their notes", async () => {
   const batches = await page.evaluate(async () => {
     const { activate, draw, sent, hear } = window;
     activate({}, true);
@@ -68,7 +68,7 @@ test("plugins read messages in batches, and write notes that go with them", asyn
   ]);
 });
 
-test("buttons and menu entries of a plugin follow its word, and leave with it", async () => {
+test("updates a plugin's buttons and entries, and removes them with it", async () => {
   const steps = await page.evaluate(async () => {
     const { activate, draw, types, menuOf, toolbarActions, call, sent, hear } = window;
     draw({ Idx: 300, Msg: "text" }, { Idx: 301, Msg: "code", MsgType: types.SOURCE_CODE });
@@ -119,7 +119,7 @@ test("buttons and menu entries of a plugin follow its word, and leave with it", 
   ]);
 });
 
-test("a plugin's screen is put together from its own files, and closes whatever it does", async () => {
+test("loads a plugin's screen from its files, and can always close it", async () => {
   const manifest = {
     entry: {
       settings: "screens/main.js",
@@ -173,7 +173,7 @@ test("a plugin's screen is put together from its own files, and closes whatever 
     'wide.js: a screen can require files of its plugin only, not "lit"',
     "slot entry is not declared",
   ]);
-  // An update comes with new files.
+  // An update replaces the plugin's files.
   await page.evaluate((manifest) => {
     window.files["lib/words.json"] = `["updated"]`;
     window.activate(manifest);
@@ -181,7 +181,7 @@ test("a plugin's screen is put together from its own files, and closes whatever 
   }, manifest);
   await open("settings");
   await screen.getByText("updated").waitFor();
-  // Somebody may be writing on a page of the server.
+  // The user may be typing in a page of the server.
   const focused = await page.evaluate(() => {
     const { activeElement } = document;
     activeElement?.remove();
@@ -190,7 +190,7 @@ test("a plugin's screen is put together from its own files, and closes whatever 
   assert.equal(focused, "iframe");
 });
 
-test("a plugin can't bury the user in messages, but answers each of his clicks", async () => {
+test("limits a plugin's notifications, except for those after a click", async () => {
   const answers = await page.evaluate(() =>
     Promise.all(Array.from({ length: 30 }, () => window.call("notify", { text: "Look!" }))),
   );

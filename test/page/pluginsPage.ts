@@ -1,4 +1,4 @@
-/** The plugins' end in the window, with the messages of a conference; the host is a list of what it was told. */
+/** The plugin service of the window, with the messages of a conference. The host only records what it receives. */
 import type { HostBridge } from "../../core/client/modules/cmd/bridge.ts";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import type { PluginEnvelope } from "../../core/client/modules/cmd/pluginMsg.ts";
@@ -39,7 +39,7 @@ function activate(manifest: object, messageStream = false): void {
   hear({ type: "activate", pluginId: "test", payload: { ...payload, messageStream } });
 }
 
-/** Asks as the plugin's process does, and gives what it is answered: the result, or why there is none. */
+/** Sends a request as the plugin's process does. Returns the result or the error. */
 async function call(type: string, payload: object = {}): Promise<unknown> {
   const reqId = `test:${++asked}`;
   hear({ type, pluginId: "test", src: "bg", dst: "host", payload, reqId });
@@ -50,7 +50,7 @@ async function call(type: string, payload: object = {}): Promise<unknown> {
   }
 }
 
-/** The plugin's entries in the menu of a message. */
+/** Returns the plugin's entries in the menu of a message. */
 function menuOf(index: number): string[] {
   const message = messageAround(document.querySelector(`#hsMsg-${index}`) as Element);
   const chosen = { message } as Parameters<typeof messageActions.offered>[0];

@@ -21,7 +21,7 @@ const scope = {
 } as unknown as RootScope;
 const answer = (Token: string) => waiting.pop()?.({ Where: "forum", Token });
 
-test("a token is asked for once, and is good for its user, its server and its time", async (t) => {
+test("requests a token once, for one user, server and period", async (t) => {
   t.mock.timers.enable({ apis: ["Date", "setTimeout"], now: Date.UTC(2026, 0, 30) });
   const { ensure, load, peek } = ovService.reconnectToken;
   Object.assign(ovConst.UserInfo, { UIN: 7, ServID: 3 });
@@ -33,13 +33,13 @@ test("a token is asked for once, and is good for its user, its server and its ti
   assert.deepEqual([load("forum", "7", "3"), load("forum", 8), load("forum", 7, 4)], ["abc", "", ""]);
   t.mock.timers.tick(5 * ovConst.oneDay);
   assert.equal(peek("forum"), undefined);
-  // The clock of this computer is two hours behind that of the server.
+  // This computer's clock is two hours behind the server's.
   ovConst.serverClock.offsetMs = -7_200_000;
   assert.equal(ovService.tokenExpireUTC(1), "05.02.2026.02.00.00");
   ovConst.serverClock.offsetMs = 0;
 });
 
-test("the token of a user who has left meanwhile is not kept", async (t) => {
+test("drops a token whose user has logged out meanwhile", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const { drop, ensure, load } = ovService.reconnectToken;
   const dropped = ensure(scope, "forum", 5);

@@ -10,7 +10,7 @@ const take = (client_settings: unknown) => {
   return ovConst.ClientSettings as Record<string, unknown>;
 };
 
-test("stored settings lie over the defaults: numbers are numbers, texts stay whole", () => {
+test("merges stored settings into the defaults, with the right types", () => {
   const settings = take({
     SpecialMessagesFontSize: "2",
     NetworkReconnectTime: " 15 s",
@@ -32,7 +32,7 @@ test("stored settings lie over the defaults: numbers are numbers, texts stay who
   assert.equal(ovConst.ClientDbVer, 3);
 });
 
-test("settings that can't be read leave what is there", () => {
+test("keeps the settings if the stored ones can't be read", () => {
   for (const broken of ["{", "", null, [1], { SpecialMessagesFontSize: null, GeneralUITheme: {}, CRC32: [] }])
     take(broken);
   assert.equal(ovConst.ClientSettings.GeneralUITheme, "light");

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { TerminalEngine } from "../../core/client/modules/ovtools/ovTerminal/engine.ts";
 
-test("a typed line finds its command, and the history keeps each line once", () => {
+test("finds the command of a typed line, and stores each line once", () => {
   const ran: [name: string, args: string[]][] = [];
   const command = (name: string) => ({ run: (...args: string[]) => void ran.push([name, args]) });
   const engine = new TerminalEngine({

@@ -12,7 +12,7 @@ const tables = [
 ];
 const read = (path: string): Record<string, string> => JSON.parse(readFileSync(new URL(path, sources), "utf8"));
 
-test("the three languages have the same texts, with the same places and the same markup", () => {
+test("has the same texts, placeholders and markup in all three languages", () => {
   const shape = (text: string) => [text.match(/%[sd]|#\{\w+\}/g), text.match(/<\/?[a-z][^>]*>/g), /\s$/.test(text)];
   for (const table of tables) {
     const english = read(table("en"));
@@ -27,7 +27,7 @@ test("the three languages have the same texts, with the same places and the same
   }
 });
 
-test("a text takes its items in turn, and a missing one shows itself", () => {
+test("fills placeholders in order, and leaves missing ones visible", () => {
   ovConst.LMSG_chat = { 30: "Online", 975: "%s folders, %s files", 551: 'User "%s" has kicked the user "%s"' };
   ovConst.LMSG_common = { 1988: "<b>%s</b>" };
   assert.equal(ovService.Lang(551, ["$&", "Bo"]), 'User "$&" has kicked the user "Bo"');
@@ -39,7 +39,7 @@ test("a text takes its items in turn, and a missing one shows itself", () => {
   assert.match(ovService.Lang({ id: 1, from: "support" } as never), /support - lang source not found!/);
 });
 
-test("initials come from the first name and the last", () => {
+test("takes initials from the first and the last name", () => {
   const names = {
     "John Smith": "JS",
     "Іван Петрович Сидоренко": "ІС",
@@ -51,7 +51,7 @@ test("initials come from the first name and the last", () => {
   for (const [name, letters] of Object.entries(names)) assert.equal(ovService.getTwoLettersName(name), letters);
 });
 
-test("the name of a colleague's file is no burden to the window, and no disguise", () => {
+test("shortens long file names, and removes direction marks from them", () => {
   assert.equal(ovService.readableFileName("\u202egpj.exe"), "\ufffdgpj.exe");
   assert.ok(ovService.readableFileName(`a${"\u0301".repeat(100_000)}.txt`).length < 100);
 });

@@ -18,7 +18,7 @@ let asked: string[];
 let pageLength = 0;
 let timeline: Timeline;
 
-/** A dialog in view that holds the messages 51 to 100. */
+/** Opens a dialog that has the messages 51 to 100. */
 function open(held = true): void {
   frame = [];
   asked = [];
@@ -56,7 +56,7 @@ const complete = (from: number, to: number) =>
     page(from, to).map(({ Idx }) => Idx),
   );
 
-test("a message behind a gap waits for the missing ones", () => {
+test("holds a message behind a gap until the missing ones arrive", () => {
   for (const index of [104, 105, 103]) timeline.receive(message(index));
   complete(51, 100);
   assert.deepEqual(asked, ["101-103"]);
@@ -64,7 +64,7 @@ test("a message behind a gap waits for the missing ones", () => {
   complete(51, 105);
 });
 
-test("a server that sends a long range in parts is asked for the rest", () => {
+test("requests the rest of a range that the server sends in parts", () => {
   timeline.receive(message(250));
   for (const [from, to] of [
     [101, 180],
@@ -85,7 +85,7 @@ test("keeps only the newest messages of a far too long answer", () => {
   assert.match(asked.at(-1) ?? "", /-49800$/);
 });
 
-test("of numbers that the server has left out it is not asked one by one", () => {
+test("doesn't request skipped indexes one by one", () => {
   timeline.catchUp(110);
   timeline.take([102, 105, 108, 110].map(message));
   timeline.take([]);
@@ -93,7 +93,7 @@ test("of numbers that the server has left out it is not asked one by one", () =>
   assert.deepEqual(frame.slice(-5), [100, 102, 105, 108, 110]);
 });
 
-test("missing messages that never come hold up nobody, and do no harm when they come late", () => {
+test("goes on without missing messages, and accepts them late", () => {
   timeline.receive(message(104));
   mock.timers.tick(5000);
   complete(104, 104);
@@ -103,7 +103,7 @@ test("missing messages that never come hold up nobody, and do no harm when they 
   complete(55, 104);
 });
 
-test("a page that comes twice, or after the window was emptied, is not drawn again", () => {
+test("ignores a page that arrives twice, or after the dialog was cleared", () => {
   timeline.loadOlder(true);
   timeline.take(page(1, 51));
   timeline.take(page(1, 51));
@@ -121,7 +121,7 @@ test("a page that comes twice, or after the window was emptied, is not drawn aga
   complete(51, 101);
 });
 
-test("hundreds of reactions to a message leave the talk before it in its place", () => {
+test("keeps earlier messages in place behind hundreds of reactions", () => {
   for (let index = 101; index <= 400; index++) {
     timeline.receive({ ...message(index), MsgType: CMD.msgType.REACTION });
   }
@@ -129,7 +129,7 @@ test("hundreds of reactions to a message leave the talk before it in its place",
   assert.equal(frame[0], 61);
 });
 
-test("without history a dialog begins with what is unread, and goes further back only with its reader", () => {
+test("begins with the unread messages if the history is turned off", () => {
   open(false);
   timeline.show(false, 3);
   assert.deepEqual(asked, ["newest"]);
@@ -146,7 +146,7 @@ test("without history a dialog begins with what is unread, and goes further back
   assert.deepEqual(asked, ["newest"]);
 });
 
-test("whoever wants short pages still sees all that is unread", () => {
+test("shows all unread messages even with a small page size", () => {
   ovConst.countHistoryMessagesLoad = 5;
   for (const withHistory of [true, false]) {
     open(false);
@@ -156,8 +156,8 @@ test("whoever wants short pages still sees all that is unread", () => {
   ovConst.countHistoryMessagesLoad = 50;
 });
 
-test("history behind a hole that the server has made is reached, and asked for in few steps", () => {
-  // 2001 to 2050 are there, then nothing down to 101.
+test("reaches history behind a deleted range in a few requests", () => {
+  // The server has 2001 to 2050, and nothing between 101 and 2000.
   const answer = () => {
     const [from = 0, to = 0] = (asked.at(-1) ?? "").split("-").map(Number);
     timeline.take([...page(from, Math.min(to, 100)), ...page(Math.max(from, 2001), to)]);
@@ -181,7 +181,7 @@ test("history behind a hole that the server has made is reached, and asked for i
   assert.deepEqual(asked, []);
 });
 
-test("a dialog whose newest page is gone from the server shows what is left before it", () => {
+test("shows older messages if the newest page was deleted on the server", () => {
   open(false);
   timeline.catchUp(500);
   timeline.show(true);
@@ -194,7 +194,7 @@ test("a dialog whose newest page is gone from the server shows what is left befo
   assert.equal(frame.at(-1), 300);
 });
 
-test("a request without an answer can be repeated", () => {
+test("repeats a request that got no response", () => {
   timeline.loadOlder(true);
   timeline.loadOlder(true);
   assert.deepEqual(asked, ["1-51"]);
@@ -204,7 +204,7 @@ test("a request without an answer can be repeated", () => {
   complete(1, 100);
 });
 
-test("whatever becomes of connection and answers, the frame has no gap and ends with the newest message", () => {
+test("has no gap and ends with the newest message, whatever fails", () => {
   let random = 1;
   const below = (limit: number) => {
     random = (random * 48_271) % 2_147_483_647;

@@ -71,7 +71,7 @@ class Guest {
     return this.microphone.isOpen && !this.microphone.isMuted;
   }
 
-  /** What the user does. */
+  /** Runs a user action. */
   use(act: (control: WebinarControl) => void): void {
     this.#use();
     act(this.control);
@@ -87,13 +87,13 @@ class Guest {
   }
 }
 
-/** A server that passes on what the members say, in the order in which it comes, and a network that takes its time. */
+/** A server that forwards the members' actions in order, on a slow network. */
 class Room {
   readonly guests = new Map<number, Guest>();
-  /** Lines that are dead, which the server hasn't noticed yet. */
+  /** Dead connections that the server hasn't noticed yet. */
   readonly dead: Guest[] = [];
   readonly log: string[] = [];
-  /** What each user's client knew when it left. */
+  /** The last state of each user's client. */
   readonly #earlier = new Map<number, WebinarState>();
 
   get all(): Guest[] {
@@ -114,7 +114,7 @@ class Room {
     this.log.push(`${uin} enters`);
   }
 
-  /** He says so; or his line breaks, and the server notices that at some time. */
+  /** The member either says goodbye, or their connection breaks and the server notices it later. */
   leave(guest: Guest, isSaid: boolean): void {
     this.log.push(`${guest.uin} ${isSaid ? "leaves" : "is cut off"}`);
     if (isSaid) {
@@ -141,7 +141,7 @@ class Room {
     });
   }
 
-  /** From him to the server, which passes it on. */
+  /** Delivers the member's oldest message to the server, which forwards it. */
   deliver(guest: Guest): void {
     guest.up.shift()?.();
   }
@@ -150,7 +150,7 @@ class Room {
     guest.down.shift()?.();
   }
 
-  /** Until nothing is on its way any more. */
+  /** Delivers everything that is in flight. */
   calm(): void {
     for (let quiet = 0; quiet < 3; quiet++) {
       for (const guest of this.all) {
@@ -167,7 +167,7 @@ class Room {
   }
 }
 
-/** What somebody can press just now. */
+/** Returns the actions that the member's buttons offer now. */
 function choices({ control, uin }: Guest): [WebinarActionName, object][] {
   const { state, me } = control;
   const all: [WebinarActionName, object][] = [];
@@ -207,7 +207,7 @@ function choices({ control, uin }: Guest): [WebinarActionName, object][] {
   return all;
 }
 
-test("however people come and go, ask, give and take, all agree in the end on who has the word and the stage", (t) => {
+test("agrees on speakers and presenter in the end, whatever members do", (t) => {
   t.after(() => mock.timers.reset());
   mock.timers.enable({ apis: ["setTimeout"] });
   let presented = 0;
@@ -225,7 +225,7 @@ test("however people come and go, ask, give and take, all agree in the end on wh
       const uin = 1 + random(people);
       const guest = room.guests.get(uin);
       const isGoing = !random(8);
-      // Nobody comes back, and nobody is missed, as quickly as a message travels.
+      // A member neither returns nor is missed within the time that a message takes.
       if (!guest || (isGoing && uin === leader)) room.calm();
       if (!guest) room.enter(uin);
       else if (isGoing) room.leave(guest, random(2) === 0);

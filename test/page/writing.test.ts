@@ -9,7 +9,7 @@ import { createBody, createReplyBody } from "../../core/client/source/service/ou
 
 const { ANY_LINK, FORWARD, IMAGE_NEW, REPLY, TEXT } = CMD.msgType;
 
-test("text typed in the wrong layout is turned into the other", () => {
+test("converts text typed in the wrong keyboard layout", () => {
   const cases = [
     ["ghbdtn", "ru", "привет"],
     ["привет", "ru", "ghbdtn"],
@@ -21,7 +21,7 @@ test("text typed in the wrong layout is turned into the other", () => {
   for (const [typed, language, meant] of cases) assert.equal(changeLayout(typed, language), meant);
 });
 
-test("an address alone is sent as a link, everything else as text", () => {
+test("sends only a lone address as a link", () => {
   assert.deepEqual(createBody("HTTPS://Example.com/a"), {
     Msg: '{"Link":"HTTPS://Example.com/a","Desc":"HTTPS://Example.com/a"}',
     MsgType: ANY_LINK,
@@ -29,7 +29,7 @@ test("an address alone is sent as a link, everything else as text", () => {
   assert.deepEqual(createBody("see\nhttps://example.com"), { Msg: "see\r\nhttps://example.com", MsgType: TEXT });
 });
 
-test("an answer quotes what was said, and when, wherever its reader is", () => {
+test("quotes the text and the time of a message, in any time zone", () => {
   process.env.TZ = "Europe/Kyiv";
   const message = { Idx: 7, UINFrom: 2, UINTo: 1, dt: "01.07.2026.15.30.00.000", dtUTC: "01.07.2026.15.30.00.000" };
   const quote = (fields: Partial<ChatMessageRecord>, isConference = false) =>
@@ -51,7 +51,7 @@ test("an answer quotes what was said, and when, wherever its reader is", () => {
   assert.deepEqual(quote({ Msg: forward, MsgType: FORWARD }), { UIN: 5, Msg: "{}", Idx: 7, MsgType: IMAGE_NEW, dtUTC });
 });
 
-test("sent texts can be recalled one after the other", () => {
+test("recalls sent texts one after the other", () => {
   const texts = new SentTextHistory();
   for (const text of ["1", "2", "3", "4", "5", "6", "3"]) texts.add("UIN-2", text);
   const recall = (older: boolean, times: number) => {
