@@ -603,7 +603,7 @@ const codes = [
   CMD.cs_sync_conf_history,
 ];
 for (const code of codes) {
-  test(`nothing is lost, doubled or out of order when the connection breaks at ${nameOf(code)}`, async () => {
+  test(`loses and doubles nothing if the connection breaks at ${nameOf(code)}`, async () => {
     await using server = await startServer();
     const [ann, boris] = [server.uin("ann"), server.uin("boris")];
     const conference = addConference(server.hub.store, { name: "Team", owner: boris, members: [ann] }).id;

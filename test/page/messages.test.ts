@@ -182,7 +182,7 @@ const attacks = [
   null,
 ];
 
-test("neither runs nor breaks on anything in a message's body", async () => {
+test("handles hostile content in all fields of a message's body", async () => {
   /** Yields the body once for each of its fields, nested ones included, with the attack in that field. */
   function* spoiled(body: unknown, attack: unknown): Generator<unknown> {
     yield attack;

@@ -228,7 +228,7 @@ const [names = [], ...rows] = table
   .split("\n")
   .map((line) => line.split("|").map((cell) => cell.trim()));
 for (const [phase = "", ...cells] of rows) {
-  test(`in the phase "${phase}" each event leads where it should`, () => {
+  test(`leads where it should for each event in the phase "${phase}"`, () => {
     const seen = cells.map((cell, column) => {
       if (cell === "-") return cell;
       const outcomes = events[names[column + 1] ?? ""]?.map((happen) => outcome(phase, happen));
