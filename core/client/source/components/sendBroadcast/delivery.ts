@@ -17,105 +17,109 @@ export interface Attached {
   Hash: string;
 }
 
-/** What its author has at hand until the broadcast went out. */
-export interface Written {
+/** Text and files of a broadcast. The author keeps them until it has been sent. */
+export interface BroadcastContent {
   text: string;
   files: readonly Attached[];
 }
 
-/** A broadcast of which the server has not said yet that it went out. */
-interface Sent extends Written {
-  /** In the server's time, in milliseconds. */
+/** A broadcast that the server hasn't confirmed yet. */
+interface PendingBroadcast extends BroadcastContent {
+  /** Server time in milliseconds. */
   time: number;
   isAwaited: boolean;
 }
 
-interface Author {
-  /** It went out, maybe long ago. */
-  arrived(written: Written): void;
-  /** It is awaited, or not any more. */
-  changed(): void;
+interface DeliveryCallbacks {
+  /** Called when a broadcast turns out to have been sent, maybe long ago. */
+  onSent(written: BroadcastContent): void;
+  /** Called when `isAwaited` has changed. */
+  onChange(): void;
 }
 
 interface Delivery {
-  /** Nobody sends it once more while its answer may come at any moment. */
+  /** Whether an answer may still come. Until then, the broadcast can't be sent again. */
   readonly isAwaited: boolean;
-  send(written: Written, broadcast: object): void;
-  /** Finds out what became of one that was sent before, be it by an earlier start. */
+  send(written: BroadcastContent, broadcast: object): void;
+  /** Finds out whether an earlier broadcast was sent, even one from before a restart. */
   resume(): Promise<void>;
 }
 
-const patience = 30_000;
-/** Clocks are never quite the same. */
-const tolerance = 5000;
+const answerTimeoutMs = 30_000;
+/** Allowed difference between this computer's clock and the server's, in milliseconds. */
+const clockToleranceMs = 5000;
 
-/** Sends broadcasts, and finds out whether they went out. */
-export function delivery(root: RootScope, { arrived, changed }: Author): Delivery {
-  const kept = new PersistedRecord<Sent>(root, "SendBroadcastSent");
-  let sent: Sent | undefined;
+/** Sends broadcasts, and finds out whether the server has accepted them. */
+export function createDelivery(root: RootScope, { onSent, onChange }: DeliveryCallbacks): Delivery {
+  const stored = new PersistedRecord<PendingBroadcast>(root, "SendBroadcastSent");
+  let pending: PendingBroadcast | undefined;
 
-  function answered({ ID }: { ID?: number }): void {
-    // The server may answer to what it has refused, too.
-    if (!sent || (!sent.isAwaited && ID === undefined)) return;
-    const written = sent;
-    sent = undefined;
+  function onAnswer({ ID }: { ID?: number }): void {
+    // The server may also answer a broadcast that it has refused.
+    if (!pending || (!pending.isAwaited && ID === undefined)) return;
+    const written = pending;
+    pending = undefined;
     endResultWait();
-    kept.forget();
-    arrived(written);
+    stored.forget();
+    onSent(written);
   }
 
-  /** The answer may have been lost with the connection, or with the program: the server's history knows. */
+  /**
+   * Looks for the broadcast in the server's history, as its answer may have been lost with the connection or by a
+   * restart.
+   */
   function find(): void {
-    const looked = sent;
-    if (!looked || !ovConst.LoggedIn) return;
+    const searched = pending;
+    if (!searched || !ovConst.LoggedIn) return;
     const time = (days: number) =>
-      ovService.formatDate(new Date(looked.time + days * ovConst.oneDay), "dd.mm.yyyy.hh.nn.ss");
-    const isIt = ({ Msg, dtCreatedUTC }: { Msg: string; dtCreatedUTC: string }) =>
-      toCrlf(Msg) === toCrlf(broadcastText(looked.text)) && wireDate(dtCreatedUTC).getTime() > looked.time - tolerance;
+      ovService.formatDate(new Date(searched.time + days * ovConst.oneDay), "dd.mm.yyyy.hh.nn.ss");
+    const isSearched = ({ Msg, dtCreatedUTC }: { Msg: string; dtCreatedUTC: string }) =>
+      toCrlf(Msg) === toCrlf(broadcastText(searched.text)) &&
+      wireDate(dtCreatedUTC).getTime() > searched.time - clockToleranceMs;
     root.SendCMDToServer([
       CMD.cs_get_broadcasts_history,
       ovConst.SessionID,
       ...[2, time(-1), time(1)],
       (broadcasts) => {
-        if (sent !== looked) return;
-        if (broadcasts.some(isIt)) return answered({ ID: 0 });
-        if (looked.isAwaited) toast(text("broadcast.notSent"), "error", notificationDurationMs);
+        if (pending !== searched) return;
+        if (broadcasts.some(isSearched)) return onAnswer({ ID: 0 });
+        if (searched.isAwaited) toast(text("broadcast.notSent"), "error", notificationDurationMs);
         stopWaiting();
       },
     ]);
   }
   root.$on("restoreMessage", find);
 
-  /** The broadcast is still in the hands of its author, who may send it again. */
+  /** Lets the author send the broadcast again. */
   function stopWaiting(): void {
-    if (!sent?.isAwaited) return;
-    sent.isAwaited = false;
+    if (!pending?.isAwaited) return;
+    pending.isAwaited = false;
     endResultWait();
-    changed();
+    onChange();
   }
   root.$on("serverRefused", stopWaiting);
 
   return {
     get isAwaited() {
-      return sent?.isAwaited === true;
+      return pending?.isAwaited === true;
     },
     send(written, broadcast) {
-      const mine: Sent = { ...written, time: Date.now() - ovConst.serverClock.offsetMs, isAwaited: true };
-      sent = mine;
+      const mine: PendingBroadcast = { ...written, time: Date.now() - ovConst.serverClock.offsetMs, isAwaited: true };
+      pending = mine;
       awaitResult();
-      kept.keepAtOnce(mine);
-      changed();
-      root.SendCMDToServer([CMD.cs_send_broadcast, ovConst.SessionID, JSON.stringify(broadcast), answered]);
+      stored.keepAtOnce(mine);
+      onChange();
+      root.SendCMDToServer([CMD.cs_send_broadcast, ovConst.SessionID, JSON.stringify(broadcast), onAnswer]);
       setTimeout(() => {
-        if (sent !== mine || !mine.isAwaited) return;
+        if (pending !== mine || !mine.isAwaited) return;
         toast(text("transfer.noAnswer"), "error");
-        // On a line that stalls it may still arrive: only the next answer tells.
+        // On a stalled connection, the broadcast may still arrive. So the server's history decides.
         find();
-      }, patience);
+      }, answerTimeoutMs);
     },
     async resume() {
-      await kept.load();
-      sent ??= kept.value && { ...kept.value, isAwaited: false };
+      await stored.load();
+      pending ??= stored.value && { ...stored.value, isAwaited: false };
       find();
     },
   };

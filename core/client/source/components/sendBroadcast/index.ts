@@ -17,55 +17,58 @@ import { drawFramePage } from "../../ui/framePage.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text, words } from "../../ui/texts.ts";
 import { filePreview, picturePreview, withOwnName } from "../chatFiles/previews.ts";
-import { type Attached, delivery, type Written } from "./delivery.ts";
+import { type Attached, type BroadcastContent, createDelivery } from "./delivery.ts";
 import { loadPeople } from "./people.ts";
 import { Recipients } from "./recipients.ts";
 
 const { RS, msgType } = CMD;
 const lastMinute = [23, 55] as const;
-/** In the order of the server's numbers. */
+/** Labels of the types, in the order of the server's numbers. */
 const kinds = [634, 635, 636] as const;
 
-/** A notice to many at once: what it says, how long it counts, and who gets it. */
+/** Sends a notice to many users at once: its text, type, expiry date and recipients. */
 export function createView(root: RootScope): View<"SendBroadcast"> {
   const draft = new PersistedText(root, "SendBroadcast");
-  const keptFiles = new PersistedRecord<Attached[]>(root, "SendBroadcastFiles");
-  const sending = delivery(root, { arrived, changed: draw });
+  const storedFiles = new PersistedRecord<Attached[]>(root, "SendBroadcastFiles");
+  const delivery = createDelivery(root, { onSent, onChange: draw });
   const unsent = new UnsentFiles(({ chatType }) => chatType === "SendBroadcast");
   const done = (_target: unknown, { Msg }: { Msg: string }) => attach(Msg);
   const manager = new DownloadUploadManager(root, { name: "SendBroadcast", done, unsent });
   manager.listen(root);
   void unsent.left([]).then((left) => manager.uploads.offer(left), console.warn);
   const recipients = new Recipients(draw);
-  let place: HTMLElement | undefined;
+  let container: HTMLElement | undefined;
   let field: HTMLElement | undefined;
   let kind = 1;
   let wantsReceipt = false;
   let expires: Date | undefined;
   let files: Attached[] = [];
-  /** Whoever has only looked at a page that lay over this one comes back to the people whom he has chosen. */
+  /** Whether the recipients have to be loaded again. They stay as they are while another page only covers this one. */
   let wasLeft = true;
-  // From there he may also go on to a dialog.
+  // From a page that covers this one, the user may go on to a dialog.
   root.$on("setChatViewAndTools", () => {
     if (wasLeft || root.GetChatType() === "SendBroadcast") return;
     wasLeft = true;
-    // One of the lists may hold everybody who is registered.
+    // Frees memory, as a list may contain every registered user.
     recipients.sources = [];
   });
-  /** For whom the text in the field was begun, and by which user: the people of a dialog that he looks into don't get it. */
+  /**
+   * Author and recipients of the text in the field. They are restored with it: if the user has looked into a dialog
+   * meanwhile, its members must not get the text.
+   */
   let begunFor: { user: string; uins: readonly number[] } | undefined;
 
   async function load(): Promise<void> {
-    await Promise.all([draft.load("after"), keptFiles.load()]);
-    files = keptFiles.value ?? files;
+    await Promise.all([draft.load("after"), storedFiles.load()]);
+    files = storedFiles.value ?? files;
     draw();
-    void sending.resume();
+    void delivery.resume();
   }
 
   function setFiles(next: Attached[]): void {
     files = next;
-    if (files.length) keptFiles.keep(files);
-    else keptFiles.forget();
+    if (files.length) storedFiles.keep(files);
+    else storedFiles.forget();
     draw();
   }
 
@@ -76,14 +79,14 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     setFiles([...files, { OriginalFileName, Size: file.Size, Hash: file.Hash }]);
   }
 
-  /** Of how many choices the strip doesn't know yet: a busy host takes a while to tell where files lie. */
-  let choices = 0;
+  /** Number of file selections that aren't listed yet, as a busy host takes a while to find their paths. */
+  let pendingSelections = 0;
   async function upload(chosen: readonly File[] | Promise<readonly File[]>): Promise<void> {
-    choices++;
+    pendingSelections++;
     try {
       await manager.uploads.uploadFiles(await chosen, msgType.FILE_NEW, { chatType: "SendBroadcast", ID: 0 });
     } finally {
-      choices--;
+      pendingSelections--;
     }
   }
 
@@ -97,14 +100,14 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     const insert = (text: string) => void ovService.insertAtCursor(area, text);
     const wording = { title: ovService.Lang(641), confirm: words.ok };
     const isPicture = pasted.length === 1 && first.type.startsWith("image/");
-    const isMeant = isPicture
+    const isConfirmed = isPicture
       ? await picturePreview(first, insert, wording)
       : await filePreview(
           pasted.map(({ name }) => name),
           { write: insert, wording },
         );
-    if (isMeant) void upload(isPicture ? Promise.all([withOwnName(first)]) : pasted);
-    // Copied cells come as their picture and their text.
+    if (isConfirmed) void upload(isPicture ? Promise.all([withOwnName(first)]) : pasted);
+    // Copied spreadsheet cells contain a picture and their text.
     else if (caption) insert(caption);
   }
 
@@ -114,8 +117,8 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       toast(ovService.Lang(645), "error");
       return;
     }
-    if (!recipients.chosen.size || sending.isAwaited || !ovConst.LoggedIn) return;
-    if (choices || !manager.strip.isEmpty) {
+    if (!recipients.chosen.size || delivery.isAwaited || !ovConst.LoggedIn) return;
+    if (pendingSelections || !manager.strip.isEmpty) {
       toast(text("broadcast.filesLeft"), "error");
       return;
     }
@@ -127,19 +130,19 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       Msg: toCrlf(written),
       Files: files,
     };
-    sending.send({ text: written, files }, broadcast);
+    delivery.send({ text: written, files }, broadcast);
   }
 
-  function arrived({ text: written, files: gone }: Written): void {
+  function onSent({ text: written, files: sentFiles }: BroadcastContent): void {
     draft.removeSent(written);
-    // What was attached since belongs to the next one, too.
-    setFiles(files.filter(({ Hash }) => !gone.some((file) => file.Hash === Hash)));
+    // Files that were attached since belong to the next broadcast.
+    setFiles(files.filter(({ Hash }) => !sentFiles.some((file) => file.Hash === Hash)));
     toast(ovService.Lang(642));
   }
 
   function draw(): void {
-    if (place?.hidden !== false) return;
-    drawFramePage(place, {
+    if (container?.hidden !== false) return;
+    drawFramePage(container, {
       title: html`${icon("bullhorn")} ${ovService.Lang(623)}`,
       close: () => root.leavePage(),
       wide: true,
@@ -148,8 +151,8 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
           class="ov-send-broadcast"
           @keydown=${(event: KeyboardEvent) => {
             if (event.key !== "Enter" || !event.ctrlKey || event.repeat) return;
-            // A time that was typed counts when its field is left.
-            place?.querySelector("textarea")?.focus();
+            // A typed time is applied when its field loses the focus.
+            container?.querySelector("textarea")?.focus();
             send();
           }}
         >
@@ -209,9 +212,9 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
           id="sendBroadcast"
           class="ov-primary"
           ?data-unsaved=${count > 0}
-          ?disabled=${!count || sending.isAwaited}
+          ?disabled=${!count || delivery.isAwaited}
           @click=${({ detail }: MouseEvent) => {
-            // The field may be empty again before the second half of a double click.
+            // By the second click of a double click, the text field may already be empty.
             if (detail < 2) send();
           }}
         >
@@ -233,7 +236,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
 
   return {
     show(element) {
-      place = element;
+      container = element;
       field ??= ovService.FilterFiled({
         id: "filterRecipients",
         filter: (text) => recipients.filter(text),

@@ -9,21 +9,24 @@ import { whenPointerIdle } from "../../ui/userActivity.ts";
 import { withKnownName } from "../contacts/contactLists.ts";
 import type { Recipients, Source } from "./recipients.ts";
 
-type TakePeople = (nodes: ContactNode[]) => void;
-
-/** So soon after the click that opens a list, in milliseconds, nobody is about to press what its people push away. */
-const atOnce = 300;
+type OnPeople = (nodes: ContactNode[]) => void;
 
 /**
- * Has the user choose from everybody, from who is there, from his contacts and from the open dialog: anew, or beginning with
- * those whom he has chosen before.
+ * A list that arrives within this time is shown at once: the user has just clicked to open it, and isn't about to click
+ * a row that it moves.
  */
-export function loadPeople(root: RootScope, recipients: Recipients, before: readonly number[] = []): void {
+const immediateLoadMs = 300;
+
+/**
+ * Offers as recipients all users, those who are online, the contacts and the people of the open dialog. `preselected`
+ * are chosen from the start.
+ */
+export function loadPeople(root: RootScope, recipients: Recipients, preselected: readonly number[] = []): void {
   const sources: Source[] = [];
   recipients.chosen.clear();
-  for (const uin of before) recipients.chosen.add(uin);
+  for (const uin of preselected) recipients.chosen.add(uin);
   const { PublicContacts, PersonalContacts } = ovConst.contactsCaches;
-  const users = (listType: number) => (take: TakePeople) =>
+  const users = (listType: number) => (take: OnPeople) =>
     root.SendCMDToServer([
       CMD.cs_get_users_list,
       ovConst.SessionID,
@@ -32,7 +35,7 @@ export function loadPeople(root: RootScope, recipients: Recipients, before: read
     ]);
   source(624, users(1));
   source(625, users(2));
-  const tree = (code: typeof CMD.cs_get_common_contacts_list | typeof CMD.cs_get_contacts_list) => (take: TakePeople) =>
+  const tree = (code: typeof CMD.cs_get_common_contacts_list | typeof CMD.cs_get_contacts_list) => (take: OnPeople) =>
     root.SendCMDToServer([
       code,
       ovConst.SessionID,
@@ -43,28 +46,33 @@ export function loadPeople(root: RootScope, recipients: Recipients, before: read
   addOpenDialog();
   recipients.sources = sources;
 
-  function source(text: 624 | 625 | 626 | 627, load: (take: TakePeople) => void, isSearched = false): void {
+  function source(text: 624 | 625 | 626 | 627, load: (take: OnPeople) => void, isSearched = false): void {
     const take = (nodes: ContactNode[]) => {
       entry.nodes = nodes;
-      // A list that was refused, or lost with the connection, is asked for again.
+      // A list that was refused, or lost with the connection, is requested again.
       if (nodes.length) delete entry.load;
       recipients.refresh();
     };
     const ask = () => {
-      const asked = performance.now();
-      load((nodes) => (performance.now() - asked < atOnce ? take(nodes) : whenPointerIdle(() => take(nodes))));
+      const requestedAt = performance.now();
+      load((nodes) =>
+        performance.now() - requestedAt < immediateLoadMs ? take(nodes) : whenPointerIdle(() => take(nodes)),
+      );
     };
     const entry: Source = { name: ovService.Lang(text), nodes: [], isSearched, load: ask };
     sources.push(entry);
   }
 
   /**
-   * They are offered, but not chosen: whoever goes on to choose others doesn't see them any more. Who was chosen before stands
-   * with them, and stays in view.
+   * Offers the people of the open dialog, but doesn't choose them, as they would be out of view when the user chooses
+   * others. Preselected people are listed with them, and stay in view.
    */
   function addOpenDialog(): void {
     const dialog = readDialogId(root.lastDialog());
-    const uins = before.map((uin): [uin: number, name: string] => [uin, nameOrNumber(root.getDisplayName(uin), uin)]);
+    const uins = preselected.map((uin): [uin: number, name: string] => [
+      uin,
+      nameOrNumber(root.getDisplayName(uin), uin),
+    ]);
     if (dialog?.type === "UIN") uins.push([Number(dialog.id), root.getDisplayName(Number(dialog.id))]);
     else if (dialog) {
       root.$broadcast("getConfUsersList", [

@@ -7,40 +7,43 @@ import { type MenuPlace, openMenu } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { type Filtered, filterContacts } from "../contacts/contactLists.ts";
 
-/** A list of people from which recipients are chosen. Most are fetched when they are first opened. */
+/** A list of people from which recipients are chosen. Most lists are loaded when they are first opened. */
 export interface Source {
   name: string;
   nodes: readonly ContactNode[];
   load?: () => void;
-  /** The search goes through it also while it is closed. */
+  /** Whether a search includes the list while it is closed. */
   isSearched?: boolean;
 }
 
-const nobody: readonly ContactNode[] = [];
+const noNodes: readonly ContactNode[] = [];
 
 interface Row {
   id: string;
   level: number;
   name: string;
   user?: ContactUser;
-  /** Of a group. */
+  /** Content of a group. */
   nodes?: readonly ContactNode[];
   isOpen?: boolean;
 }
 
 const rowHeight = 32;
 
-/** The people whom a broadcast can go to, in the lists where the sender knows them. Each is chosen once, wherever he stands. */
+/**
+ * The people to whom a broadcast can be sent, in the lists in which the sender knows them. Someone who is in several
+ * lists is chosen in all of them.
+ */
 export class Recipients {
   readonly element: HTMLElement;
   readonly chosen = new Set<number>();
   readonly #list: LongList<Row>;
   readonly #changed: () => void;
   readonly #open = new Set<string>();
-  /** How many are chosen in each group: to count thousands at each step of the wheel would take too long. */
+  /** Number of chosen people in each group. Cached, as counting thousands with each scroll step would be slow. */
   readonly #counts = new Map<readonly ContactNode[], number>();
   #sources: readonly Source[] = [];
-  #wanted = "";
+  #filterText = "";
   #onlyChosen = false;
   #active = 0;
 
@@ -55,10 +58,10 @@ export class Recipients {
     this.element.role = "tree";
     this.element.ariaLabel = text("broadcast.recipients");
     this.element.ariaMultiSelectable = "true";
-    this.element.addEventListener("keydown", (event) => this.#press(event));
+    this.element.addEventListener("keydown", (event) => this.#onKeydown(event));
     this.element.addEventListener("contextmenu", (event) => {
       event.preventDefault();
-      // The menu key means the row that the keys have reached.
+      // The menu key opens the menu of the active row.
       const reached = event.button < 0 && this.element.querySelector("[data-active]");
       const row = reached || (event.target as HTMLElement).closest(".ov-recipient");
       this.#menu(reached || event, this.#list.items[Number(row?.id.replace("recipient-", ""))]);
@@ -67,7 +70,7 @@ export class Recipients {
 
   set sources(sources: readonly Source[]) {
     this.#sources = sources;
-    // What was open the last time still is.
+    // Lists that were open the last time still are.
     for (const { name, load, isSearched } of sources) if (isSearched || this.#open.has(name)) load?.();
     this.refresh();
   }
@@ -77,7 +80,7 @@ export class Recipients {
   }
 
   filter(text: string): void {
-    this.#wanted = text;
+    this.#filterText = text;
     this.#active = -1;
     this.refresh();
   }
@@ -90,7 +93,7 @@ export class Recipients {
     return this.#onlyChosen;
   }
 
-  /** Leaves out who is not chosen. */
+  /** Whether only chosen people are listed. */
   set onlyChosen(only: boolean) {
     this.#onlyChosen = only;
     this.refresh();
@@ -101,7 +104,7 @@ export class Recipients {
     const rows = this.#rows();
     const active = this.#list.items[this.#active]?.id;
     const isInView = this.#list.isInView(this.#active);
-    // The keys stay with whom they have reached, also when a list comes in above him.
+    // The same row stays active, even if a list is inserted above it.
     this.#active = Math.max(
       rows.findIndex(({ id }) => id === active),
       0,
@@ -111,15 +114,17 @@ export class Recipients {
     this.#changed();
   }
 
-  /** For the arrow down in the field above. Who searches looks for a person. */
+  /**
+   * Called for the arrow down key in the search field. After a search, the first person becomes active, not a group.
+   */
   focusRows(): void {
     const firstPerson = this.#list.items.findIndex(({ user }) => user);
-    if (this.#wanted) this.#active = Math.max(firstPerson, 0);
+    if (this.#filterText) this.#active = Math.max(firstPerson, 0);
     this.element.focus();
     this.#list.reveal(this.#active);
   }
 
-  #rows(isFiltered = this.#wanted !== "" || this.#onlyChosen): Row[] {
+  #rows(isFiltered = this.#filterText !== "" || this.#onlyChosen): Row[] {
     const rows: Row[] = [];
     for (const { name, nodes, load } of this.#sources) {
       const left = this.#filter(nodes);
@@ -133,9 +138,9 @@ export class Recipients {
   }
 
   #filter(nodes: readonly ContactNode[]): Filtered["left"] {
-    // The robot, and whoever has no number, can't get any.
+    // The robot and people without a number can't receive broadcasts.
     const isShown = ({ UIN = 0 }: ContactUser) => UIN > 0 && (!this.#onlyChosen || this.chosen.has(UIN));
-    return filterContacts(nodes, { words: this.#wanted.split(/\s+/).filter(Boolean), isShown }).left;
+    return filterContacts(nodes, { words: this.#filterText.split(/\s+/).filter(Boolean), isShown }).left;
   }
 
   #add(
@@ -158,7 +163,7 @@ export class Recipients {
     }
   }
 
-  /** Whoever stands there more than once gets it once. */
+  /** Returns the chosen people of a group, each of them once. */
   #chosenIn(nodes: readonly ContactNode[], found = new Set<number>()): Set<number> {
     if (!this.chosen.size) return found;
     for (const node of nodes) {
@@ -168,9 +173,9 @@ export class Recipients {
     return found;
   }
 
-  #draw({ id, level, name, user, nodes = nobody, isOpen }: Row, index: number): TemplateResult {
+  #draw({ id, level, name, user, nodes = noNodes, isOpen }: Row, index: number): TemplateResult {
     const isChosen = user && this.chosen.has(Number(user.UIN));
-    // Nobody is chosen unseen, be it in a closed group.
+    // Shows how many people are chosen inside, as the group may be closed.
     const inside = this.#counts.get(nodes) ?? this.#chosenIn(nodes).size;
     this.#counts.set(nodes, inside);
     const sign = user ? (isChosen ? "check-square" : "square-o") : `angle-${isOpen ? "down" : "right"}`;
@@ -193,7 +198,7 @@ export class Recipients {
     </div>`;
   }
 
-  /** A click on a person chooses him or no longer; one on a group opens or closes it. */
+  /** A click on a person adds or removes them. A click on a group opens or closes it. */
   #choose({ id, user }: Row): void {
     if (user) {
       const uin = Number(user.UIN);
@@ -210,7 +215,7 @@ export class Recipients {
     this.refresh();
   }
 
-  #press(event: KeyboardEvent): void {
+  #onKeydown(event: KeyboardEvent): void {
     if (event.ctrlKey || event.altKey || event.metaKey) return;
     const row = this.#list.items[this.#active];
     const next = this.#list.step(event.key, this.#active);
@@ -225,29 +230,29 @@ export class Recipients {
     event.preventDefault();
   }
 
-  /** All that are there, wherever they stand, or all of a group; of a search all that were found. */
-  #everybody(group?: Row): Set<number> {
+  /** Returns all people in the lists, or in a group. During a search, only those that were found. */
+  #peopleIn(group?: Row): Set<number> {
     const inside = this.#rows(true).filter(({ id, user }) => user && (!group || id.startsWith(`${group.id}/`)));
     return new Set(inside.map(({ user }) => Number(user?.UIN)));
   }
 
-  /** On a group it is about the people in there. */
+  /** Opens the menu that selects several people at once: those of a group, or all. */
   #menu(place: MenuPlace, row?: Row): void {
     const group = row?.user ? undefined : row;
-    const meant = this.#everybody(group);
-    // Its people are still to be fetched.
-    if (group && !meant.size) {
+    const affected = this.#peopleIn(group);
+    // The people of this group have to be loaded first.
+    if (group && !affected.size) {
       this.#choose(group);
       return;
     }
     const inView = new Set(this.#list.items.map(({ user }) => Number(user?.UIN)));
     const list = {
-      // Nobody is chosen unseen: whoever means a closed group, too, has its own menu for that.
-      all: () => [...meant].filter((uin) => group || inView.has(uin) || this.chosen.has(uin)),
-      selected: () => [...this.chosen].filter((uin) => meant.has(uin)),
+      // Only selects people who are in view. A closed group has its own menu.
+      all: () => [...affected].filter((uin) => group || inView.has(uin) || this.chosen.has(uin)),
+      selected: () => [...this.chosen].filter((uin) => affected.has(uin)),
       select: (uins: readonly number[]) => {
-        // Whom a search leaves out stays as he is.
-        for (const uin of meant) this.chosen.delete(uin);
+        // People who don't match the search keep their state.
+        for (const uin of affected) this.chosen.delete(uin);
         for (const uin of uins) this.chosen.add(uin);
         this.refresh();
       },

@@ -5,26 +5,29 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 
-/** A server that may not be listed yet. */
+/** A server that may not be in the list yet. */
 type ServerData = Omit<ServerEntry, "ID"> & { ID?: string };
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** A login has reached this server: the next start goes there, also when it was only found on the network. */
+    /**
+     * Called after a successful login. The next start connects to this server, even if it was only found on the
+     * network.
+     */
     addServerOnSuccessConnect(listId: string): void;
-    /** The chat server names another one, for the list or, with `Now`, to change to at once. */
+    /** Called when the chat server announces another one, to be listed or, with `Now`, to be used at once. */
     addNewServerByConfig(server: ServerData & { Now?: unknown }): void;
   }
 }
 
 interface SavedServers {
-  /** Saves a server in the profile, in its row there or a new one, and lists it. */
+  /** Saves a server in the profile, in its existing row or a new one, and lists it. */
   save(server: ServerData): Promise<ServerEntry>;
-  /** Deletes the row of a server and takes it off the list. */
+  /** Deletes a server from the profile and the list. */
   remove(server: ServerEntry): Promise<void>;
 }
 
-/** The servers in the profile: those that the user enters, that a login has reached and that a server names. */
+/** The servers in the profile: entered by the user, reached by a login, or announced by another server. */
 export function savedServers(root: RootScope): SavedServers {
   const manager = () => root.UNIT.ctrlServersManager;
 
@@ -45,7 +48,9 @@ export function savedServers(root: RootScope): SavedServers {
     manager().removeServerByID(ID);
   }
 
-  /** Saves a server that the user has not entered himself. Where its address is saved already, that row is the answer. */
+  /**
+   * Saves a server that the user hasn't entered. Returns its row, or the existing row if its address is already saved.
+   */
   async function adopt(server: ServerData): Promise<number | undefined> {
     try {
       return (await save(server)).ServerID;
@@ -53,7 +58,7 @@ export function savedServers(root: RootScope): SavedServers {
       if (!(failure instanceof HostRefusal)) throw failure;
       const [, , listId] = failure.params;
       const listed = manager().getServerInfoByID(String(listId));
-      // Another server may name this one: where it is and how it is entered stays as the user saved it.
+      // A server that announces this one may change its name, but not the other values, which the user has saved.
       if (listed) manager().addServerInfo({ ...listed, ServName: server.ServName ?? listed.ServName });
       return listed?.ServerID;
     }
@@ -68,9 +73,9 @@ export function savedServers(root: RootScope): SavedServers {
     if (!server.ServHost || !Number(server.Port))
       return console.warn("The server names another one without its address");
     const row = await adopt({ ...server, Secured: true });
-    // Who is there already would come back to the same order with every login.
-    const isHere = row === manager().getServerInfoByID(ovConst.ServerInfo.ID ?? "")?.ServerID;
-    if (!ovService.convertIntToBool(Now) || row === undefined || isHere) return;
+    // Otherwise, a client that is already there would reload after each login.
+    const isCurrent = row === manager().getServerInfoByID(ovConst.ServerInfo.ID ?? "")?.ServerID;
+    if (!ovService.convertIntToBool(Now) || row === undefined || isCurrent) return;
     const { pwd, rm, servPwd } = ovConst.LoginInfo;
     manager().setAutoConnectInfo(pwd, rm, servPwd);
     root.$broadcast("saveCurrentServerID", [row]);

@@ -3,26 +3,26 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { inOneLine } from "../../ui/markup.ts";
 
-/** A server as the user chooses it from a list. */
+/** A server as shown in a list. */
 export interface ServerChoice {
   id: string;
   name: string;
   address: string;
-  /** Both in one line. */
+  /** Name and address in one line. */
   label: string;
-  /** Saved in the profile; the others were only found on the network. */
+  /** Whether it is saved in the profile. Others were only found on the network. */
   isSaved: boolean;
 }
 
 /**
- * The servers that the client knows, saved ones first, and the one that a login goes to: the current one, else the one
- * that is wanted, else that of the last login, else the first.
+ * Returns the known servers, saved ones first, and the ID of the one for the next login: the current server, else the
+ * preferred one, else that of the last login, else the first.
  */
-export function serverChoices(root: RootScope, wanted = ""): { servers: ServerChoice[]; chosen: string } {
+export function serverChoices(root: RootScope, preferred = ""): { servers: ServerChoice[]; chosen: string } {
   const manager = root.UNIT.ctrlServersManager;
   const servers = manager.mapServers(choiceOf).sort((a, b) => Number(b.isSaved) - Number(a.isSaved));
   const { ServerInfo, ClientSettings } = ovConst;
-  const current = ServerInfo.ID || wanted || manager.getServerIdByServID(ClientSettings.ServID);
+  const current = ServerInfo.ID || preferred || manager.getServerIdByServID(ClientSettings.ServID);
   const chosen = (servers.find(({ id }) => id === current) ?? servers[0])?.id ?? "";
   if (chosen !== ServerInfo.ID) manager.setCurrentServerByID(chosen);
   return { servers, chosen };

@@ -16,28 +16,28 @@ import { type ManagerActions, type ManagerState, managerContent, type ServerForm
 
 declare module "../../service/views.ts" {
   interface ViewParameters {
-    /** Called when it closes. The server that is chosen there is the current one from then on. */
+    /** Called when the window closes. From then on, the server that was chosen there is the current one. */
     ServerManager: () => void;
   }
 }
 
-const usualPort = "2004";
+const defaultPort = "2004";
 const emptyForm: ServerForm = {
   servHost: "",
-  servPort: usualPort,
+  servPort: defaultPort,
   altServHost: "",
-  altServPort: usualPort,
+  altServPort: defaultPort,
   servName: "",
   servPass: "",
   servSSL: false,
 };
 
-/** The window in which the user keeps his list of chat servers. */
+/** The window in which users manage their list of chat servers. */
 export function serverManagerController(root: RootScope): void {
   const { save, remove } = savedServers(root);
   const state: ManagerState = { servers: [], chosen: "", isNew: false, wrong: new Set() };
   let dialog: PageWindow | undefined;
-  let whenClosed: (() => void) | undefined;
+  let onClosed: (() => void) | undefined;
 
   const manager = () => root.UNIT.ctrlServersManager;
   const draw = scheduleDraw(() => dialog?.draw(managerContent(state, actions)));
@@ -49,7 +49,7 @@ export function serverManagerController(root: RootScope): void {
   }
 
   root.$on("showServerManager", (_event, [closed]) => {
-    whenClosed = closed;
+    onClosed = closed;
     state.form = undefined;
     dialog ??= new PageWindow({
       id: "ServerManager",
@@ -61,7 +61,7 @@ export function serverManagerController(root: RootScope): void {
     focus("applyServerBtnServerManager");
     askHost(CMD.ce_get_server_list).then((servers) => root.$broadcast("addServerHostToList", [servers]));
   });
-  // The login screen has taken the servers into the list.
+  // The login screen has already added these servers to the list.
   root.$on("addServerHostToList", () => {
     if (dialog) list();
   });
@@ -80,9 +80,9 @@ export function serverManagerController(root: RootScope): void {
       open(
         {
           servHost: ServHost,
-          servPort: String(Port || usualPort),
+          servPort: String(Port || defaultPort),
           altServHost: AltHost ?? "",
-          altServPort: String(AltPort || usualPort),
+          altServPort: String(AltPort || defaultPort),
           servName: ServName ?? "",
           servPass: typeof ServPass === "string" ? ServPass : "",
           servSSL: ovService.convertIntToBool(Secured),
@@ -105,17 +105,17 @@ export function serverManagerController(root: RootScope): void {
       try {
         if (entry) await remove(entry);
       } catch (failure) {
-        return tell(text("server.notDeleted"), failure);
+        return showError(text("server.notDeleted"), failure);
       }
       manager().setCurrentServerByID(null);
       list();
-      // Without a server left, the button that had the keyboard does nothing any more.
+      // If no server is left, the focused button has been disabled.
       focus("applyServerBtnServerManager");
     },
     close() {
       dialog?.close();
       dialog = undefined;
-      whenClosed?.();
+      onClosed?.();
     },
     change(part) {
       Object.assign(state.form ?? {}, part);
@@ -152,7 +152,7 @@ export function serverManagerController(root: RootScope): void {
       try {
         manager().setCurrentServerByID((await save(server)).ID);
       } catch (failure) {
-        return tell(text("server.notSaved"), failure);
+        return showError(text("server.notSaved"), failure);
       }
       actions.cancel();
     },
@@ -163,7 +163,7 @@ export function serverManagerController(root: RootScope): void {
     },
   };
 
-  async function tell(title: string, failure: unknown): Promise<void> {
+  async function showError(title: string, failure: unknown): Promise<void> {
     await askConfirmation({ title, message: (failure as Error).message, confirm: words.ok });
   }
 
@@ -173,7 +173,7 @@ export function serverManagerController(root: RootScope): void {
     focus("servHost");
   }
 
-  /** The form, when it can be right; else the fields that can't are marked. */
+  /** Returns the form if it is valid. Otherwise, marks the invalid fields. */
   function checkedForm(): ServerForm | undefined {
     const { form } = state;
     if (!form) return;
@@ -194,5 +194,5 @@ function hostOf({ servHost }: ServerForm): string {
 
 function portOf(typed: string): number {
   const port = Number.parseInt(typed, 10);
-  return port > 0 && port <= 65_535 ? port : Number(usualPort);
+  return port > 0 && port <= 65_535 ? port : Number(defaultPort);
 }

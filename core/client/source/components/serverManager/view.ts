@@ -11,7 +11,7 @@ import { rowKeys } from "../../ui/rowKeys.ts";
 import { text, words } from "../../ui/texts.ts";
 import type { ServerChoice } from "./serverChoices.ts";
 
-/** What can be entered of a server, as it is typed. */
+/** The fields of a server, as typed. */
 export interface ServerForm {
   servHost: string;
   servPort: string;
@@ -26,12 +26,12 @@ type FieldName = Exclude<keyof ServerForm, "servSSL">;
 export interface ManagerState {
   servers: ServerChoice[];
   chosen: string;
-  /** The server that is being entered; without it the list shows. */
+  /** The server that is being edited. While it is undefined, the list is shown. */
   form?: ServerForm | undefined;
   isNew: boolean;
-  /** Fields that can't be right. */
+  /** Fields with an invalid value. */
   wrong: ReadonlySet<FieldName>;
-  /** What the last test of the address gave. */
+  /** Result of the last connection test. */
   result?: { text: string; isGood: boolean } | undefined;
 }
 

@@ -13,17 +13,17 @@ function serviceView(root: RootScope, { alias, ...module }: Module) {
     baseUrl: () => `${ovService.getLocalHostPath()}/${ovConst.pathAliases[alias] || module.where}/`,
     failed: () => root.$broadcast("shortErrorMsg", [text("service.failed")]),
   });
-  let shownIn: HTMLElement | undefined;
-  // A lost connection empties the frame; the next login fills it again.
-  root.registerRightsCheck(`setRights_${module.where}`, () => shownIn && frame.show(shownIn));
+  let container: HTMLElement | undefined;
+  // A lost connection empties the frame, and the next login fills it again.
+  root.registerRightsCheck(`setRights_${module.where}`, () => container && frame.show(container));
   const view = {
-    show(place: HTMLElement) {
-      const isAgain = shownIn !== undefined;
-      shownIn = place;
-      frame.show(place, isAgain);
+    show(element: HTMLElement) {
+      const isAgain = container !== undefined;
+      container = element;
+      frame.show(element, isAgain);
     },
     hide() {
-      shownIn = undefined;
+      container = undefined;
       frame.hide();
     },
   };
@@ -44,7 +44,7 @@ export function admin(root: RootScope): View<"Admin"> {
 
 export function forum(root: RootScope): View<"Forum"> {
   const { forumToken, forumTokenUIN } = ovConst.storageFields;
-  // Older clients kept a token for it.
+  // Older clients stored a token for the forum.
   ovService.reconnectToken.drop("forum");
   for (const name of [forumToken, forumTokenUIN]) ovService.storage.remove(name);
   const signals = { watchdog: true, legacySignal: "ovForumLoggedIn" };

@@ -1,6 +1,6 @@
 /**
- * A page of the server's own web modules, in a frame of the window. The user is logged in there by a token that is good for
- * one load: the page says when it has taken it.
+ * A page of the server's web modules in a frame of the window. A one-time token logs the user in there, and the page
+ * reports when it has accepted the token.
  */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askServer } from "../../../modules/ovtools/other/askServer.ts";
@@ -9,36 +9,38 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 
 export interface FrameModule {
-  /** The name of the module, for the token and in the page's messages. */
+  /** Name of the module, for the token and in the page's messages. */
   where: string;
   baseUrl(): string;
-  /** The page surely says when it is logged in: when it does not, it gets another token. */
+  /** Whether the page reliably reports its login. If the report is missing, the page gets another token. */
   watchdog?: boolean;
-  /** What older pages say instead. */
+  /** The message with which older pages report their login. */
   legacySignal?: string;
-  /** Nobody could log the user in. */
+  /** Called when the user couldn't be logged in. */
   failed(): void;
 }
 
-const tokenPatience = 10_000;
-const loadPatience = 15_000;
-/** A call or a long talk may lie between the beginning of a comment and its end. */
-const workPatience = 3_600_000;
+const tokenTimeoutMs = 10_000;
+const loadTimeoutMs = 15_000;
+/**
+ * A page that the user has worked in stays loaded this long, as a call may interrupt them in the middle of a comment.
+ */
+const usedPageLifetimeMs = 3_600_000;
 
 export class ServiceFrame {
   readonly #root: RootScope;
   readonly #module: FrameModule;
   #frame: HTMLIFrameElement | undefined;
-  /** The path of the page, cleaned of its token. The server may meanwhile be reached at another address. */
+  /** Path of the page without the token. It has no host, as the server's address may change. */
   #path = "";
-  /** The token that is being waited for, and the address that gets it. */
-  #order: { url: string; end: AbortController } | undefined;
+  /** The pending token request, and the URL that gets the token. */
+  #tokenRequest: { url: string; end: AbortController } | undefined;
   #loading: number | undefined;
   #pendingUrl = "";
   #hasRetried = false;
   #hasFailed = false;
   #isLoggedIn = false;
-  /** The user has worked there. What he has typed the page alone knows. */
+  /** Whether the user has worked in the page. What they have typed exists only there. */
   #isUsed = false;
   #closing: number | undefined;
 
@@ -57,31 +59,34 @@ export class ServiceFrame {
         this.#retry();
       }
     });
-    // The window loses the keyboard to the page.
+    // The window loses the focus when the user clicks into the page.
     addEventListener("blur", () => {
       if (this.#isUsed || document.activeElement !== this.#frame) return;
       this.#isUsed = true;
-      // Only the forum surely says so.
+      // Only the forum reliably reports its login, so using the page counts as well.
       this.#isLoggedIn = true;
     });
-    // A logout has the window built anew, and doesn't wait for what a page says to that.
+    // A logout reloads the window. The page is removed first, so that it can't ask the user to stay.
     addEventListener("beforeunload", ({ defaultPrevented }) => defaultPrevented || this.close());
   }
 
-  /** Who asks for it again while it is before him gets another try, unless the page has come as far as his login. */
-  show(place: HTMLElement, isAgain = false): void {
+  /**
+   * Shows the page. With `isAgain`, the user has opened it while it was already in view: it is loaded again unless it
+   * has reported a login.
+   */
+  show(container: HTMLElement, isAgain = false): void {
     clearTimeout(this.#closing);
     const frame = this.#frame ?? document.createElement("iframe");
     if (!this.#frame) {
       frame.className = "ov-service-frame";
       frame.title = this.#module.where;
-      // It needs its own origin and scripts; the window around it stays out of its reach.
+      // The page needs its own origin and scripts, but can't reach the window around it.
       frame.setAttribute(
         "sandbox",
         "allow-scripts allow-same-origin allow-forms allow-popups allow-downloads allow-modals",
       );
       frame.referrerPolicy = "no-referrer";
-      place.append(frame);
+      container.append(frame);
       this.#frame = frame;
     }
     if (this.#hasFailed || (isAgain && !this.#isLoggedIn)) {
@@ -90,15 +95,15 @@ export class ServiceFrame {
     } else if (this.#path) {
       return;
     }
-    // A link that was followed just before is on its way.
-    if (!this.#order) void this.#load(this.#wanted());
+    // A pending token request belongs to a link that was opened just before.
+    if (!this.#tokenRequest) void this.#load(this.#wanted());
   }
 
-  /** Keeps the page for a while: whoever comes back finds it as he left it. */
+  /** Closes the page after a while. Until then, the user finds it as they left it. */
   hide(): void {
     clearTimeout(this.#closing);
-    const patience = this.#isUsed ? workPatience : ovConst.serviceFrameCloseAfter;
-    this.#closing = window.setTimeout(() => this.close(), patience);
+    const delayMs = this.#isUsed ? usedPageLifetimeMs : ovConst.serviceFrameCloseAfter;
+    this.#closing = window.setTimeout(() => this.close(), delayMs);
   }
 
   open(url: string): void {
@@ -108,7 +113,7 @@ export class ServiceFrame {
       return;
     }
     if (!this.#frame) this.#pendingUrl = url;
-    else if (this.#order || !this.#path) void this.#load(url);
+    else if (this.#tokenRequest || !this.#path) void this.#load(url);
     else if (this.#loading) this.#pendingUrl = url;
     else if (withoutFragment(withoutToken(url)) === base) this.#go(withoutToken(url));
     else void this.#load(url);
@@ -118,24 +123,30 @@ export class ServiceFrame {
     return this.#pendingUrl || new URL(this.#path, this.#module.baseUrl()).href;
   }
 
-  /** With a token for a page where the user is not logged in yet. */
+  /** Opens a URL, with a token if the user isn't logged in there yet. */
   #go(url: string, token?: string): void {
     const { pathname, search, hash } = new URL(url);
     this.#path = pathname + search + hash;
     if (this.#frame) this.#frame.src = token === undefined ? url : withToken(url, token);
   }
 
-  /** The connection is lost. Where the user has worked the page stays, until he asks for it again while it is before him. */
+  /**
+   * Called when the connection is lost. A page that the user has worked in stays, and is only loaded again when they
+   * reopen it while it is in view.
+   */
   loseSession(): void {
     if (this.#isUsed) this.#isLoggedIn = false;
     else this.close();
   }
 
-  /** The session is over. A page that is taken out has no question to the user first, as one that is emptied may have. */
+  /**
+   * Called at the end of the session. The frame is removed and not emptied, as an unloading page could ask the user to
+   * stay.
+   */
   close(): void {
-    this.#order?.end.abort();
+    this.#tokenRequest?.end.abort();
     clearTimeout(this.#loading);
-    this.#order = undefined;
+    this.#tokenRequest = undefined;
     this.#loading = undefined;
     this.#pendingUrl = "";
     this.#hasRetried = false;
@@ -149,12 +160,12 @@ export class ServiceFrame {
 
   async #load(url: string): Promise<void> {
     this.#pendingUrl = "";
-    if (this.#order) {
-      this.#order.url = url;
+    if (this.#tokenRequest) {
+      this.#tokenRequest.url = url;
       return;
     }
-    const order = { url, end: new AbortController() };
-    this.#order = order;
+    const request = { url, end: new AbortController() };
+    this.#tokenRequest = request;
     const { where } = this.#module;
     const { tokenBindIP, tokenTypes, frameTokenLifeMinutes } = ovConst;
     const tokenType = tokenTypes.ONETIME;
@@ -162,22 +173,22 @@ export class ServiceFrame {
     const answer = await askServer(
       this.#root,
       [CMD.cs_create_token, where, "", tokenType, expires, tokenBindIP, false],
-      { tokenWhere: where, tokenType, patience: tokenPatience, signal: order.end.signal },
+      { tokenWhere: where, tokenType, patience: tokenTimeoutMs, signal: request.end.signal },
     );
-    if (this.#order !== order) return;
-    this.#order = undefined;
+    if (this.#tokenRequest !== request) return;
+    this.#tokenRequest = undefined;
     if (!answer) {
       console.warn(`${where} frame: no token in 10s`);
       this.#fail();
       return;
     }
-    this.#go(withoutToken(order.url), answer.Token);
+    this.#go(withoutToken(request.url), answer.Token);
     clearTimeout(this.#loading);
-    this.#loading = window.setTimeout(() => (this.#module.watchdog ? this.#retry() : this.#accept()), loadPatience);
+    this.#loading = window.setTimeout(() => (this.#module.watchdog ? this.#retry() : this.#accept()), loadTimeoutMs);
   }
 
   #retry(): void {
-    if (!this.#frame || this.#order) return;
+    if (!this.#frame || this.#tokenRequest) return;
     clearTimeout(this.#loading);
     this.#loading = undefined;
     if (this.#hasRetried) {
@@ -204,7 +215,7 @@ export class ServiceFrame {
 
 const withoutFragment = (url: string) => url.split("#", 1)[0] as string;
 
-/** The address as it was before `withToken`; everything else in its query stays as it is written. */
+/** Returns the URL without what `withToken` has added. The rest of its query stays as written. */
 export function withoutToken(url: string): string {
   const [address = "", ...fragment] = url.split("#");
   const [path = "", ...query] = address.split("?");
@@ -224,7 +235,7 @@ function nameOf(part: string): string {
   }
 }
 
-/** The token belongs to the query: what stands behind "#" never reaches the server. */
+/** Adds the token to the query. The fragment is never sent to the server. */
 export function withToken(url: string, token: string): string {
   const [address = "", ...fragment] = withoutToken(url).split("#");
   const language = ovConst.Lang ? `&lang=${ovConst.Lang}` : "";
