@@ -5,15 +5,15 @@ import { ovConst } from "../../service/ovConst.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { words } from "../../ui/texts.ts";
 
-/** Frames per second, and what they are worth. */
+/** The lowest frame rate for each verdict. */
 const verdicts = [
-  { from: 24, says: 967 },
-  { from: 15, says: 968 },
-  { from: 0, says: 969 },
+  { minFps: 24, verdictText: 967 },
+  { minFps: 15, verdictText: 968 },
+  { minFps: 0, verdictText: 969 },
 ] as const;
 const unsupported = 970;
 
-/** Shows the user his camera with a blurred background, and how well this computer does it. */
+/** Shows the user's camera with a blurred background, and how well this computer handles the blur. */
 export function openBlurTest(signal: AbortSignal): void {
   if (!canBlur() || document.getElementById("blurTest")) return;
   const blur = new MediaBlur();
@@ -41,7 +41,7 @@ export function openBlurTest(signal: AbortSignal): void {
     });
   }
 
-  /** It is only tried: the setting stays. */
+  /** Changes the preview only, not the setting. */
   function change({ target }: Event): void {
     strength = Number((target as HTMLInputElement).value);
     blur.setStrength(strength);
@@ -65,7 +65,7 @@ export function openBlurTest(signal: AbortSignal): void {
   async function start(): Promise<void> {
     blur.setStrength(strength);
     blur.onStats = ({ fps }: BlurStats) => {
-      verdict = ovService.Lang(verdicts.find(({ from }) => fps >= from)?.says ?? unsupported);
+      verdict = ovService.Lang(verdicts.find(({ minFps }) => fps >= minFps)?.verdictText ?? unsupported);
       draw();
     };
     try {

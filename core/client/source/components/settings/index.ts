@@ -15,28 +15,28 @@ type Key = keyof ClientSettings;
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** The user wants other facts of people on their cards. */
+    /** Called when the user has chosen other profile fields for people's cards. */
     refreshInfoFields(): void;
   }
 }
 
-/** Not every key is worth a save. */
-const typingPause = 500;
+/** Debounces saving while the user types. */
+const saveDelayMs = 500;
 
-/** The settings. Each change is kept and felt at once; there is nothing to confirm. */
+/** The settings. Each change is applied and saved at once, without a confirmation. */
 export function createView(root: RootScope): View<"Settings"> {
-  let place: HTMLElement | undefined;
-  let saving: ReturnType<typeof setTimeout> | undefined;
+  let container: HTMLElement | undefined;
+  let saveTimer: ReturnType<typeof setTimeout> | undefined;
   const settings: Record<string, unknown> = ovConst.ClientSettings;
   const testBlur = lazyLoad(async () => (await import("./blurTest.ts")).openBlurTest);
-  /** Ends what belongs to the page while it is seen. */
+  /** Aborted when the view is hidden. */
   let shown = new AbortController();
-  /** What people's cards tell of them. */
+  /** The last saved selection of profile fields for people's cards. */
   let facts = ovConst.ClientSettings.AdditionalPrivateInfoFields;
 
   const draw = () => {
-    if (place?.hidden !== false) return;
-    drawFramePage(place, {
+    if (container?.hidden !== false) return;
+    drawFramePage(container, {
       title: ovService.Lang(15),
       close: () => root.leavePage(),
       body: html`${sections.map(
@@ -57,8 +57,8 @@ export function createView(root: RootScope): View<"Settings"> {
   }
 
   function save(): void {
-    clearTimeout(saving);
-    saving = undefined;
+    clearTimeout(saveTimer);
+    saveTimer = undefined;
     root.$broadcast("saveClientSettings");
     const { AdditionalPrivateInfoFields: wanted } = ovConst.ClientSettings;
     if (wanted === facts) return;
@@ -67,12 +67,12 @@ export function createView(root: RootScope): View<"Settings"> {
     root.$broadcast("refreshInfoFields");
   }
 
-  /** What is typed holds from the first key, and is stored when it has become a word. */
+  /** Applies typed text at once, and saves it after a delay. */
   function type(key: Key, value: string): void {
     if (isSame(settings[key], value)) return;
     settings[key] = value;
-    clearTimeout(saving);
-    saving = setTimeout(save, typingPause);
+    clearTimeout(saveTimer);
+    saveTimer = setTimeout(save, saveDelayMs);
   }
 
   function drawItem(item: Item): TemplateResult {
@@ -124,19 +124,20 @@ export function createView(root: RootScope): View<"Settings"> {
 
   return {
     show(element) {
-      place = element;
+      container = element;
       shown = new AbortController();
       draw();
     },
     hide() {
       shown.abort();
-      if (saving) save();
+      if (saveTimer) save();
       root.$broadcast("setClientTitle");
     },
     events: {
-      /** The administrators have settings for everybody. */
+      /** Applies settings that an administrator has sent to all users. */
       changeUserProfile(pushed) {
-        // By this sum the next login knows that it has them, and leaves what the user has changed since.
+        // By this checksum, the next login knows that these settings have been applied, and keeps what the user changes
+        // later.
         mergeSettings({ CRC32: ovConst.settingsCRC32, ...pushed });
         if ("GeneralUITheme" in pushed) setTheme(ovConst.ClientSettings.GeneralUITheme);
         save();
@@ -150,13 +151,13 @@ const idOf = (key: Key) => `rcitm_${key}`;
 
 const isOn = (value: unknown) => value === true || Number(value) === 1;
 
-/** A setting may have been stored as a number, its text, or a yes or no. */
+/** Whether two values are the same setting, which may be stored as a number, a string or a boolean. */
 function isSame(stored: unknown, value: unknown): boolean {
   const plain = (one: unknown) => String(typeof one === "boolean" ? Number(one) : (one ?? ""));
   return plain(stored) === plain(value);
 }
 
-/** The page reads it at its start, before there are any settings. */
+/** The theme is also stored separately: the page needs it at its start, before the settings are loaded. */
 function setTheme(theme: string): void {
   document.body.classList.toggle("dark", theme === "dark");
   document.body.classList.toggle("light", theme !== "dark");

@@ -1,13 +1,13 @@
 /**
- * Everything that the user can set: a row for each item, in its section. To add a setting: its default in
- * service/clientSettings.ts and a row here. The page saves it, `applySettings` makes it felt at once where it has to.
+ * All settings: a row for each item, by section. To add a setting, define its default in service/clientSettings.ts and
+ * add a row here. The view saves it, and `applySettings` applies it at once where that is necessary.
  */
 import type { OtherTexts, TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { ClientSettings, SwitchKey } from "../../service/clientSettings.ts";
 import { type TextKey, text } from "../../ui/texts.ts";
 
-/** A text of the chat's own table, one of another, or words that are the same in every language. */
+/** A text from one of the text tables, or one that is the same in every language. */
 type Words = () => string;
 const own = (id: TextNumber) => () => ovService.Lang(id);
 const admin = (id: OtherTexts["admin"]) => () => ovService.Lang({ id, from: "admin" });
@@ -27,7 +27,7 @@ export interface SwitchItem extends Setting {
   key: SwitchKey;
 }
 export interface ChoiceItem extends Setting {
-  /** All choices are seen, or only the one that was made. */
+  /** A "choice" shows all its options, a "list" only the selected one. */
   kind: "choice" | "list";
   choices: Choices;
 }
@@ -38,13 +38,13 @@ export interface CountItem extends Setting {
 export interface TextItem extends Setting {
   kind: "text";
 }
-/** Something to try out. */
+/** Opens a window to try something out. */
 export interface ButtonItem {
   kind: "button";
   id: string;
   label: Words;
 }
-/** Items of which there are many, and that are seldom looked for. */
+/** A long group of items that users seldom need. */
 export interface FoldedItems {
   kind: "folded";
   label: Words;

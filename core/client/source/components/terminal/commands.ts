@@ -12,7 +12,7 @@ import { askConfirmation, askText } from "../../ui/overlays.ts";
 import { words } from "../../ui/texts.ts";
 
 export interface PageCommand extends TerminalCommand {
-  /** What it does, what it is good for, an example. */
+  /** What the command does, what it is useful for, and an example. */
   help: readonly [what: TextNumber, purpose?: TextNumber, example?: TextNumber];
 }
 
@@ -32,7 +32,7 @@ export function terminalCommands(root: RootScope, view: TerminalView): Record<st
   const { print } = view;
   const confirm = (message: TextNumber) =>
     askConfirmation({ message: ovService.Lang(message), confirm: ovService.Lang(43), cancel: ovService.Lang(44) });
-  const tell = (failure: unknown) => print(`Error: ${(failure as Error).message}`);
+  const printError = (failure: unknown) => print(`Error: ${(failure as Error).message}`);
 
   let listening: AbortController | undefined;
   function watchTraffic(mode: number): void {
@@ -81,10 +81,10 @@ export function terminalCommands(root: RootScope, view: TerminalView): Record<st
           print(Result === 6 ? ovService.Lang(1131) : `${ovService.Lang(1132)} ${Result}`);
           return;
         }
-        const take = ({ Token }: { Token: string }) => print(`token: ${Token}`);
-        Object.assign(take, { tokenWhere: "chat", tokenType: tokenTypes.ONETIME });
+        const printToken = ({ Token }: { Token: string }) => print(`token: ${Token}`);
+        Object.assign(printToken, { tokenWhere: "chat", tokenType: tokenTypes.ONETIME });
         const expires = ovService.tokenExpireUTC(1);
-        root.SendCMDToServer([CMD.cs_create_token, SessionID, "chat", "", 0, expires, false, false, take]);
+        root.SendCMDToServer([CMD.cs_create_token, SessionID, "chat", "", 0, expires, false, false, printToken]);
       },
     ]);
   }
@@ -97,7 +97,7 @@ export function terminalCommands(root: RootScope, view: TerminalView): Record<st
       root.$broadcast("lockInterface");
       setTimeout(() => location.reload(), 777);
     } catch (failure) {
-      tell(failure);
+      printError(failure);
     }
   }
 
@@ -121,7 +121,7 @@ export function terminalCommands(root: RootScope, view: TerminalView): Record<st
       print(ovService.Lang(1072));
       return;
     }
-    // Codes are texts of four digits; people leave out the first ones.
+    // Codes have four digits. Users may leave out leading zeros.
     const padded = code.padStart(4, "0");
     if (!/^\d{4}$/.test(padded) || !commandCode(padded)) {
       console.warn(`SendCMDToServer:${code} not found!`);
@@ -156,20 +156,20 @@ export function terminalCommands(root: RootScope, view: TerminalView): Record<st
     }
     const [, date = "", month = "", year = ""] = onlyDate.exec(day) ?? [];
     const now = new Date();
-    const wanted = day
+    const requestedDay = day
       ? new Date(Number(year), Number(month) - 1, Number(date))
       : new Date(now.getFullYear(), now.getMonth(), now.getDate());
     if (day && !year) {
       print("Invalid date. Use dd.mm.yyyy (e.g. 15.06.2026), or 'analyzecall help'.");
       return;
     }
-    if (day && (wanted.getMonth() !== Number(month) - 1 || wanted.getDate() !== Number(date))) {
+    if (day && (requestedDay.getMonth() !== Number(month) - 1 || requestedDay.getDate() !== Number(date))) {
       print(`Invalid date: ${day}`);
       return;
     }
     const label = day || "today";
     print(`Fetching log for ${label}...`);
-    const sessions = analyzeText(await readDay(wanted));
+    const sessions = analyzeText(await readDay(requestedDay));
     if (sessions.length) for (const line of renderCalls(sessions)) print(line);
     else print(`No call sessions found in log for ${label}.`);
   }
@@ -258,8 +258,8 @@ export function terminalCommands(root: RootScope, view: TerminalView): Record<st
       help: [1092, 1093],
       run: () => root.$broadcast("clearAvatarsCache", [(isCleared) => print(ovService.Lang(isCleared ? 1094 : 1095))]),
     },
-    storagedump: { help: [1067, 1068, 1069], args: "<key>", run: (name) => void dumpStorage(name).catch(tell) },
-    mediadevices: { help: [1070, 1071], run: () => void devices().catch(tell) },
+    storagedump: { help: [1067, 1068, 1069], args: "<key>", run: (name) => void dumpStorage(name).catch(printError) },
+    mediadevices: { help: [1070, 1071], run: () => void devices().catch(printError) },
     cmd: { help: [1073, 1074, 1075], args: "<code> [args]", run: sendRaw },
     theme: {
       help: [1076, 1077, 1078],
@@ -269,18 +269,22 @@ export function terminalCommands(root: RootScope, view: TerminalView): Record<st
         print(`theme: ${theme === "dark" ? "dark" : "light"}`);
       },
     },
-    analyzecall: { help: [1013, 1014, 1015], args: "<dd.mm.yyyy>", run: (day) => void analyzeCalls(day).catch(tell) },
+    analyzecall: {
+      help: [1013, 1014, 1015],
+      args: "<dd.mm.yyyy>",
+      run: (day) => void analyzeCalls(day).catch(printError),
+    },
   };
 }
 
-/** The host gives a log in pieces, the last one first. */
+/** Returns the log of a day. The host sends it in chunks, the last one first. */
 async function readDay(day: Date): Promise<string> {
-  const pieces: string[] = [];
+  const chunks: string[] = [];
   for (let end: number | undefined; end !== 0; ) {
-    const piece = await askHost(CMD.ce_get_logs_files, day.getTime(), end);
-    if (!piece) break;
-    pieces.unshift(piece.text);
-    end = piece.start;
+    const chunk = await askHost(CMD.ce_get_logs_files, day.getTime(), end);
+    if (!chunk) break;
+    chunks.unshift(chunk.text);
+    end = chunk.start;
   }
-  return pieces.join("");
+  return chunks.join("");
 }

@@ -9,40 +9,40 @@ import { drawFramePage } from "../../ui/framePage.ts";
 import { shortened } from "../../ui/markup.ts";
 import { type PageCommand, type TerminalView, terminalCommands } from "./commands.ts";
 
-/** The traffic of a day would fill the memory. */
-const mostLines = 3000;
-const pace = 50;
-const longestLine = 20_000;
+/** Limits the memory, as the terminal may log a whole day's traffic. */
+const maxLines = 3000;
+const drawIntervalMs = 50;
+const maxLineLength = 20_000;
 
-/** A console for those who look for the cause of something. */
+/** A console for troubleshooting. */
 export function createView(root: RootScope): View<"Terminal"> {
   const output = document.createElement("div");
   const input = document.createElement("input");
   Object.assign(output, { className: "ov-terminal-lines", role: "log", ariaLabel: "Terminal", tabIndex: 0 });
   Object.assign(input, { id: "__terminal-input", ariaLabel: "Terminal", spellcheck: false, autocomplete: "off" });
 
-  /** Lines that come next: on a busy server they are hundreds in a second, and each scroll lays all of them out. */
-  let coming: HTMLElement[] = [];
+  /** Lines for the next update. A busy server causes hundreds in a second, and each scroll lays out all lines. */
+  let pendingLines: HTMLElement[] = [];
   function add(line: HTMLElement): void {
-    coming.push(line);
-    if (coming.length === 1) setTimeout(showComing, pace);
+    pendingLines.push(line);
+    if (pendingLines.length === 1) setTimeout(flushLines, drawIntervalMs);
   }
 
-  function showComing(): void {
-    output.append(...coming.slice(-mostLines));
-    coming = [];
-    while (output.childElementCount > mostLines) output.firstElementChild?.remove();
+  function flushLines(): void {
+    output.append(...pendingLines.slice(-maxLines));
+    pendingLines = [];
+    while (output.childElementCount > maxLines) output.firstElementChild?.remove();
     output.scrollTop = output.scrollHeight;
   }
 
   const view: TerminalView = {
     print(text) {
       const line = document.createElement("pre");
-      line.textContent = shortened(text, longestLine);
+      line.textContent = shortened(text, maxLineLength);
       add(line);
     },
     clear() {
-      coming = [];
+      pendingLines = [];
       output.replaceChildren();
     },
     wrap: (on) => void output.toggleAttribute("data-wrap", on),
@@ -93,7 +93,7 @@ export function createView(root: RootScope): View<"Terminal"> {
     input.focus();
   }
 
-  // Whoever has marked something wants to copy it.
+  // Moving the focus would remove a selection that the user wants to copy.
   output.addEventListener("click", () => getSelection()?.isCollapsed && input.focus());
   input.addEventListener("keydown", (event) => {
     if (event.key === "Enter") {
@@ -107,8 +107,8 @@ export function createView(root: RootScope): View<"Terminal"> {
   });
 
   return {
-    show(place) {
-      drawFramePage(place, {
+    show(container) {
+      drawFramePage(container, {
         title: "Terminal",
         close: () => root.leavePage(),
         wide: true,

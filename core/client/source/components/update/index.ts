@@ -15,25 +15,25 @@ import { serverChoices } from "../serverManager/serverChoices.ts";
 
 declare module "../../service/views.ts" {
   interface ViewParameters {
-    /** The user has asked for the update; otherwise the server lets nobody in without it. */
+    /** Set if the user has asked for the update. Otherwise, the server requires it for a login. */
     Update: "wanted";
   }
 }
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** The update that the server has told of isn't there. */
+    /** Called when the server has announced an update that doesn't exist. */
     updateWithdrawn(): void;
   }
 }
 
 const { WrongServerVersion } = CMD.Errors;
 
-/** Stored for a server once the user has accepted an update from it. */
+/** Storage key, set for a server once the user has accepted an update from it. */
 const acceptsUpdates = "acceptsUpdates";
 const maxNameLength = 60;
 
-/** Fetches the newer client; the host installs it at the next start, which begins at once. */
+/** Downloads the new client and restarts. The host installs it at that start. */
 export function createWindow(root: RootScope): WindowView<"Update"> {
   const manager = new DownloadUploadManager(root, { name: "Update" });
   manager.listen(root);
@@ -42,7 +42,9 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
   let isMissing = false;
   let question: AbortController | undefined;
 
-  /** Downloads nothing before the user has accepted updates of this server. A later offer replaces the open question. */
+  /**
+   * Downloads nothing before the user has accepted updates from this server. A later offer replaces the open question.
+   */
   async function start(wanted?: "wanted"): Promise<void> {
     if (box) return;
     question?.abort();
@@ -80,7 +82,7 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
       restart();
     } else if (isMissing) {
       if (isWanted) root.$broadcast("updateWithdrawn");
-      // Servers tell their version to the host alone.
+      // Servers only tell the host their version.
       const versions = [root.clientSysInfo?.Ver ?? "?", "?"];
       root.$broadcast("ErrorMsg", [WrongServerVersion, ovService.Error(WrongServerVersion), versions, proceed]);
     } else {
@@ -90,8 +92,9 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
   }
 
   /**
-   * Asks before the first update of each server: an update is a program, and any computer of the network can answer the
-   * search for servers and let the user in. Asks before each update that the user starts, since it ends the session.
+   * Asks before the first update from each server: an update is a program, and any computer in the network can answer
+   * the search for servers and accept a login. Also asks before each update that the user starts, since it ends the
+   * session.
    */
   async function accepts(wanted: "wanted" | undefined, signal: AbortSignal): Promise<boolean> {
     const server = ovConst.ServerInfo.ID ?? "";
@@ -106,14 +109,17 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
       signal,
     });
     if (isAccepted && !isKnown) {
-      // The profile keeps values of saved servers only.
+      // The profile only stores values of saved servers.
       root.$broadcast("addServerOnSuccessConnect", [server]);
       tellHost(CMD.ce_storage_save, server, null, acceptsUpdates, true);
     }
     return isAccepted;
   }
 
-  /** The server chooses its name, so the name has a line of its own, below the address. */
+  /**
+   * Returns the warning before the first update. The server chooses its own name, so the name has a line of its own
+   * below the address.
+   */
   function firstWarning(): string {
     const { servers, chosen } = serverChoices(root);
     const { address = "", name = "" } = servers.find(({ id }) => id === chosen) ?? {};
@@ -123,7 +129,7 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
     return lines.join("\n");
   }
 
-  /** The new client logs in by itself when this one was to do so. */
+  /** Restarts the client. If the login is remembered, the new client logs in automatically. */
   function restart(): void {
     const { login, pwd, rm, servPwd } = ovConst.LoginInfo;
     if (rm && login) {

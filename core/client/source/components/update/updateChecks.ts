@@ -3,13 +3,12 @@ import { askHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovConst } from "../../service/ovConst.ts";
 
-/** In milliseconds. */
-const hour = 3_600_000;
+const checkIntervalMs = 3_600_000;
 
-/** Looks now and then whether the server has a newer client; the dialogs then show a button for it. */
+/** Regularly asks whether the server has a newer client. The dialogs then show a button for it. */
 export function updateChecks(root: RootScope): void {
   let isAvailable = false;
-  /** The check that is waiting for its answer. */
+  /** Identifies the check that is in flight. */
   let pending: object | undefined;
   let timer: number | undefined;
 
@@ -23,7 +22,7 @@ export function updateChecks(root: RootScope): void {
     const mine = {};
     pending = mine;
     const offer = await askHost(CMD.ce_check_update).catch(() => ({ available: false }));
-    // The session may be over; the next one can be with another server.
+    // The session may have ended, and the next one may be with another server.
     if (pending !== mine) return;
     pending = undefined;
     setAvailable(offer.available);
@@ -36,7 +35,7 @@ export function updateChecks(root: RootScope): void {
   });
   root.$on("updateWithdrawn", () => setAvailable(false));
   root.$on("StartPingTimer", () => {
-    timer ??= window.setInterval(check, hour);
+    timer ??= window.setInterval(check, checkIntervalMs);
   });
   root.$on("StopPingTimer", () => {
     clearInterval(timer);
