@@ -12,7 +12,9 @@ import { toast } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { text, words } from "../../ui/texts.ts";
 
-/** Asks for the old and the new password, and gives both to the server. What it refuses comes as its error. */
+/**
+ * Asks for the old and the new password and sends both to the server. If the server refuses them, its error is shown.
+ */
 export function changePassword(root: RootScope): void {
   const typed = { old: "", new: "" };
   let isShown = false;
@@ -25,10 +27,10 @@ export function changePassword(root: RootScope): void {
     const changed = () => {
       if (isChanged) return;
       isChanged = true;
-      logInWith(root, password);
+      rememberPassword(root, password);
       toast(text("profile.passwordChanged"));
     };
-    // Not every server answers to the change, but each tells whether a password is right.
+    // Not every server confirms the change, but each can check a password.
     const check = () => {
       if (isChanged) return;
       const { SessionID, UserInfo } = ovConst;
@@ -38,7 +40,7 @@ export function changePassword(root: RootScope): void {
     sendReliably(root, () => {
       if (isChanged) return;
       root.SendCMDToServer([CMD.cs_set_account_password, ovConst.SessionID, before, password, changed]);
-      // The server reads in order: by then it has answered, if it does.
+      // The server answers in order, so a confirmation would have arrived before this answer.
       root.SendCMDToServer([CMD.cs_ping2, ovConst.SessionID, check]);
     });
     box.close();
@@ -61,7 +63,7 @@ export function changePassword(root: RootScope): void {
       typed.new = newPassword();
       isShown = true;
       draw();
-      // To be copied, or saved with Enter.
+      // Lets the user copy the password, or save it with Enter.
       document.querySelector<HTMLInputElement>("#newPassword-input")?.select();
     };
     box.draw({
@@ -84,18 +86,18 @@ export function changePassword(root: RootScope): void {
   draw();
 }
 
-/** After a broken connection, and at the next start, the new password counts. */
-function logInWith(root: RootScope, password: string): void {
+/** Uses the new password for reconnects and for the next start. */
+function rememberPassword(root: RootScope, password: string): void {
   const { LoginInfo } = ovConst;
   LoginInfo.pwd = password;
   const { ctrlServersManager } = root.UNIT;
-  // What the host keeps in its place has ended with the old one.
+  // The login that the host has stored is no longer valid.
   ctrlServersManager.setAutoConnectInfo("", false, "");
   if (LoginInfo.rm) ctrlServersManager.setAutoConnectInfo(password, true, LoginInfo.servPwd);
 }
 
-/** Without the letters and digits that people take for each other. */
-const signs = "ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnpqrstuvwxyz123456789-._!@#%$&*";
+/** Without characters that are easily mistaken for each other. */
+const passwordCharacters = "ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnpqrstuvwxyz123456789-._!@#%$&*";
 const passwordLength = 12;
 
 function newPassword(): string {
@@ -103,8 +105,9 @@ function newPassword(): string {
   const bytes = new Uint8Array(1);
   while (password.length < passwordLength) {
     const [byte = 0] = crypto.getRandomValues(bytes);
-    // The last, shorter round would favour the first signs.
-    if (byte < 256 - (256 % signs.length)) password += signs[byte % signs.length];
+    // Skips the last, incomplete range of bytes, which would favour the first characters.
+    if (byte < 256 - (256 % passwordCharacters.length))
+      password += passwordCharacters[byte % passwordCharacters.length];
   }
   return password;
 }

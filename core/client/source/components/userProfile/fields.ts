@@ -1,16 +1,16 @@
 import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 
-/** What a profile says, in the order of the page. */
+/** A field of the profile. The lists below have the order of the page. */
 export interface ProfileField {
   name: string;
-  /** Number of its label. */
+  /** A text, or its number. */
   label: TextNumber | string;
   choices?: () => readonly { id: string; value: string }[];
   isDate?: true;
-  /** The organisation's affair: nobody changes it here. */
+  /** Managed by the organisation, so users can't change it. */
   fixed?: true;
-  /** Where nothing may be changed, other empty fields are left out. */
+  /** Shown in a read-only profile even if it is empty. */
   always?: true;
 }
 
@@ -58,7 +58,7 @@ export const personalFields: readonly ProfileField[] = [
   { name: "HomeWWW", label: 168 },
 ];
 
-/** "First name:" and "Fax" stand in one column: none of them ends with a colon there. */
+/** Returns the label without a final colon, which only some of the texts have. */
 export function labelOf({ label }: ProfileField): string {
   return (typeof label === "number" ? ovService.Lang(label) : label).trim().replace(/:$/, "");
 }

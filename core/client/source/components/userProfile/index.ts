@@ -28,40 +28,40 @@ interface Shown {
   name: string;
   isEditable: boolean;
   computers: Computers;
-  /** Grows with each change that is not saved yet; 0 without any. */
+  /** Incremented with each change, and 0 when all are saved. */
   changes: number;
-  /** The new values of the changed fields. */
+  /** New values of the changed fields. */
   typed: Record<string, string>;
 }
 
 const { RS } = CMD;
-/** They part the fields of a line on its way to the server. */
+/** Characters that separate fields in the server's protocol, and can't be part of a value. */
 const separators = new Set([ovConst.terminator, ovConst.terminator2, ovConst.terminator3, ovConst.newLine, "\r", "\n"]);
 
-/** What a colleague tells of himself; one's own profile can be changed. */
+/** The profile of a user. Users can change their own. */
 export function createView(root: RootScope): View<"UserProfile"> {
-  let place: HTMLElement | undefined;
-  /** The question for the profile in view. */
-  let asked: (AnswerCallback<Profile> & { uin: number }) | undefined;
+  let container: HTMLElement | undefined;
+  /** Callback of the request for the shown profile. */
+  let pendingRequest: (AnswerCallback<Profile> & { uin: number }) | undefined;
   let shown: Shown | undefined;
   let saving: AnswerCallback<ServerMessages[typeof CMD.sc_users_changeid_data]> | undefined;
-  /** Changes on their way: should they get lost, the page has them again. */
-  const kept = new PersistedRecord<Shown["typed"]>(root, "UserProfile");
-  /** They have come back. Whoever leaves the page now gives them up, like all that is not saved. */
-  let isResumed = false;
+  /** Changes that the server hasn't confirmed yet. If they got lost, the page restores them. */
+  const unconfirmed = new PersistedRecord<Shown["typed"]>(root, "UserProfile");
+  /** Whether such changes were restored. They are discarded when the user leaves the page, like all unsaved changes. */
+  let isRestored = false;
   const picture = profilePicture(root, draw);
 
   function load(uin: number): void {
     forget();
     draw();
-    asked = Object.assign((profile: Profile) => open(uin, profile), { uin });
-    root.SendCMDToServer([CMD.cs_get_uin_info, ovConst.SessionID, uin, asked]);
+    pendingRequest = Object.assign((profile: Profile) => open(uin, profile), { uin });
+    root.SendCMDToServer([CMD.cs_get_uin_info, ovConst.SessionID, uin, pendingRequest]);
   }
 
-  /** An answer that is still to come belongs to nobody. */
+  /** Clears the page, and ignores an answer that is still pending. */
   function forget(): void {
-    if (asked) asked.cancelled = true;
-    asked = undefined;
+    if (pendingRequest) pendingRequest.cancelled = true;
+    pendingRequest = undefined;
     shown = undefined;
     picture.hide();
   }
@@ -78,7 +78,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
     };
     shown = page;
     draw();
-    if (page.isEditable) void kept.load().then(() => resume(page));
+    if (page.isEditable) void unconfirmed.load().then(() => restoreChanges(page));
     picture.show(uin);
     if (isOwn) return;
     root.SendCMDToServer([
@@ -92,16 +92,16 @@ export function createView(root: RootScope): View<"UserProfile"> {
     ]);
   }
 
-  function resume(page: Shown): void {
-    if (!kept.value) return;
-    const sent = Object.entries(kept.value);
-    // Of those that the server has, only the answer was lost.
-    const lost = sent.filter(([name, value]) => plain(page.profile[name]) !== value);
+  function restoreChanges(page: Shown): void {
+    if (!unconfirmed.value) return;
+    const sent = Object.entries(unconfirmed.value);
+    // Where the server has the new value, only its answer was lost.
+    const lost = sent.filter(([name, value]) => toText(page.profile[name]) !== value);
     if (!lost.length) {
-      kept.forget();
+      unconfirmed.forget();
       return;
     }
-    isResumed = true;
+    isRestored = true;
     page.typed = { ...Object.fromEntries(lost), ...page.typed };
     page.changes++;
     draw();
@@ -120,37 +120,37 @@ export function createView(root: RootScope): View<"UserProfile"> {
 
   function save(): void {
     if (!shown) return;
-    // It may have been refused.
+    // The previous request may have been refused.
     if (saving) saving.cancelled = true;
     const page = shown;
     const { changes, typed } = page;
-    // Nobody is without a name.
+    // A user can't remove their name.
     if (!typed.Nick) delete typed.Nick;
     const profile: Profile = { ...page.profile, ...typed };
-    const Birthday = plain(profile.Birthday);
+    const Birthday = toText(profile.Birthday);
     const record = Birthday ? { ...profile, Birthday: ovService.toNormalDate(Birthday) } : profile;
     const saved: typeof saving = () => {
       page.profile = record;
-      // What was typed since is still to be saved.
+      // What the user has typed since then is still unsaved.
       if (page.changes === changes) {
         page.changes = 0;
         page.typed = {};
       }
-      kept.forget();
+      unconfirmed.forget();
       toast(ovService.Lang(117));
       draw();
     };
     saving = saved;
-    isResumed = false;
-    kept.keepAtOnce(page.typed);
+    isRestored = false;
+    unconfirmed.keepAtOnce(page.typed);
     const text = JSON.stringify(record);
     sendReliably(root, () => root.SendCMDToServer([CMD.cs_set_uin_info, ovConst.SessionID, text, saved]));
   }
 
   function draw(): void {
-    if (place?.hidden !== false) return;
+    if (container?.hidden !== false) return;
     const saveButton = html`<button type="button" id="saveProfile" class="ov-primary" data-unsaved @click=${save}>${ovService.Lang(77)}</button>`;
-    drawFramePage(place, {
+    drawFramePage(container, {
       title: shown?.name ?? ovService.Lang(721),
       tools: shown?.changes ? saveButton : nothing,
       close: () => root.leavePage(),
@@ -185,7 +185,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
 
   function row(field: ProfileField, profile: Profile, isEditable: boolean): Content {
     const { name, choices, isDate, fixed, always } = field;
-    const told = plain(profile[name]);
+    const told = toText(profile[name]);
     const value = isDate ? ovService.birthday(told) : told;
     const label = labelOf(field);
     if (!isEditable || fixed) {
@@ -240,39 +240,39 @@ export function createView(root: RootScope): View<"UserProfile"> {
 
   root.registerRightsCheck("setRightsUserProfile", draw);
 
-  // Former colleagues have no profile.
+  // The server has no profiles of former colleagues.
   root.$on("serverRefused", () => {
-    if (place?.hidden === false && !shown) root.leavePage();
+    if (container?.hidden === false && !shown) root.leavePage();
   });
 
-  // The whole profile is saved, and another computer of the user may have changed what nobody has changed here.
+  // Saving sends the whole profile, so changes from the user's other computers have to be loaded first.
   root.$on("setAllUsersInfo", (_event, [users]) => {
     const page = shown;
     if (!page?.isEditable || !users.some(({ UIN }) => ovService.IM(UIN))) return;
     const { UIN } = ovConst.UserInfo;
-    const renew = (profile: Profile) => {
+    const onProfile = (profile: Profile) => {
       if (page !== shown) return;
       page.profile = profile;
       page.name = ovConst.UserInfo.Nick;
       draw();
     };
-    root.SendCMDToServer([CMD.cs_get_uin_info, ovConst.SessionID, UIN, Object.assign(renew, { uin: UIN })]);
+    root.SendCMDToServer([CMD.cs_get_uin_info, ovConst.SessionID, UIN, Object.assign(onProfile, { uin: UIN })]);
   });
 
   return {
     show(element, uin) {
-      place = element;
+      container = element;
       load(Number(uin) || ovConst.UserInfo.UIN);
     },
     hide() {
-      if (isResumed) kept.forget();
-      isResumed = false;
+      if (isRestored) unconfirmed.forget();
+      isRestored = false;
       forget();
     },
   };
 }
 
-const plain = (value: unknown) => (typeof value === "string" || typeof value === "number" ? String(value) : "");
+const toText = (value: unknown) => (typeof value === "string" || typeof value === "number" ? String(value) : "");
 
 function group(title: string, fields: readonly Content[]): Content {
   if (fields.every((field) => field === nothing)) return nothing;

@@ -12,16 +12,18 @@ import { words } from "../../ui/texts.ts";
 
 interface Picture {
   uin: number;
-  /** A data address; empty without a picture. */
+  /** A data URL, or an empty string if there is no picture. */
   address: string;
 }
 
 const kinds = ["jpg", "jpeg", "png"];
 
-/** The picture of the profile in view. The user can change his own. */
+/** The picture in the shown profile. Users can change their own. */
 export function profilePicture(root: RootScope, draw: () => void) {
   let shown: Picture | undefined;
-  /** The last new picture, until it is known what has become of it. A lost connection may have taken it along. */
+  /**
+   * The last picture that was sent, until the server's answer is known. If the connection is lost, it is sent again.
+   */
   let sent: { picture: Picture; address: string; user: string; session: string } | undefined;
 
   function load(picture: Picture, loaded = () => {}): void {
@@ -61,9 +63,10 @@ export function profilePicture(root: RootScope, draw: () => void) {
     sent = mine;
     picture.address = address;
     root.SendCMDToServer([CMD.cs_set_uin_foto, ovConst.SessionID, address.slice(address.indexOf(",") + 1)]);
-    // That has no answer, also when it is refused. The server reads in order: the picture that it has now tells.
+    // The server never answers this command, even if it refuses the picture. As it handles requests in order, the
+    // picture that it returns next shows the result.
     load(picture, () => {
-      // After a lost connection this question is asked anew before the picture is sent.
+      // After a reconnect, this request is repeated before the picture is sent again.
       if (sent !== mine || mine.session !== ovConst.SessionID) return;
       sent = undefined;
       if (!address && !picture.address) toast(ovService.Lang(554));
@@ -83,7 +86,7 @@ export function profilePicture(root: RootScope, draw: () => void) {
     hide(): void {
       shown = undefined;
     },
-    /** `more` stands below the buttons of a picture that can be changed. */
+    /** `more` is shown below the buttons of an editable picture. */
     draw(isEditable: boolean, more: Content): TemplateResult {
       const address = shown?.address;
       const buttons = html`<label class="ov-file-button">
@@ -105,7 +108,7 @@ export function profilePicture(root: RootScope, draw: () => void) {
   };
 }
 
-/** Pictures are shown small everywhere, so they are sent small. */
+/** Returns the size to which a picture is reduced, as pictures are only shown small. */
 function smallSize(width: number, height: number): [width: number, height: number] {
   const { w, h } = ovConst.userFoto;
   if (width <= w && height <= h) return [width, height];

@@ -15,28 +15,28 @@ import { shortened } from "../../ui/markup.ts";
 import { text } from "../../ui/texts.ts";
 
 interface Line {
-  /** Counts from the first line that was loaded, and back from there. */
+  /** Negative, counted from the end of the log, so that it stays the same when older lines are added. */
   number: number;
   text: string;
-  /** The first line of a day. */
+  /** Set for the first line of a day. */
   day?: string;
 }
 
 const rowHeight = 18;
-/** So near to the first line that is loaded, the next piece is asked for. */
-const edge = 600;
-const longestLine = 5000;
+/** Distance from the top, in pixels, at which older lines are loaded. */
+const loadDistance = 600;
+const maxLineLength = 5000;
 
-/** The client's own logs, read from their end: older lines come as the reader scrolls up. */
+/** Shows the client's own logs from their end. Older lines are loaded as the user scrolls up. */
 export function createView(root: RootScope): View<"ViewLogs"> {
   const list = new LongList<Line>(rowHeight, row, ({ number }) => number);
   list.element.classList.add("ov-log");
-  let place: HTMLElement | undefined;
+  let container: HTMLElement | undefined;
   let span = { min: "", max: "" };
   let range = { from: "", to: "" };
-  /** The day that is being read, and where its next piece ends; nothing when all is read. */
+  /** The next day to read, and where its next chunk ends. Undefined when everything is loaded. */
   let next: { day: Date; end?: number } | undefined;
-  let reading = 0;
+  let generation = 0;
   let problem = "";
 
   async function open(): Promise<void> {
@@ -53,50 +53,50 @@ export function createView(root: RootScope): View<"ViewLogs"> {
 
   function choose(from: string, to: string): void {
     range = from <= to ? { from, to } : { from: to, to: from };
-    // Whoever types a day can leave the calendar, and each day is a question to the host.
+    // A typed date can be outside the calendar's range, and each day takes a request to the host.
     if (range.from < span.min) range.from = span.min;
     if (range.to > span.max) range.to = span.max;
     next = { day: dayOf(range.to) };
     list.items = [];
     problem = "";
-    reading++;
-    void readOn(reading, true);
+    generation++;
+    void loadMore(generation, true);
     draw();
   }
 
-  async function readOn(mine: number, toEnd = false): Promise<void> {
+  async function loadMore(mine: number, toEnd = false): Promise<void> {
     const wanted = next;
     if (!wanted) return;
     next = undefined;
     try {
-      const piece = await askHost(CMD.ce_get_logs_files, wanted.day.getTime(), wanted.end);
-      if (mine !== reading) return;
-      const isFirst = !piece?.start;
-      if (piece) add(piece.text, isFirst ? wanted.day : undefined);
-      next = isFirst ? dayBefore(wanted.day) : { day: wanted.day, end: piece.start };
+      const chunk = await askHost(CMD.ce_get_logs_files, wanted.day.getTime(), wanted.end);
+      if (mine !== generation) return;
+      const isFirst = !chunk?.start;
+      if (chunk) add(chunk.text, isFirst ? wanted.day : undefined);
+      next = isFirst ? dayBefore(wanted.day) : { day: wanted.day, end: chunk.start };
       draw();
       if (toEnd && list.items.length) list.reveal(list.items.length - 1);
-      // Days without a log, and short ones, leave room for more.
-      if (next && list.items.length < 200) await readOn(mine, toEnd);
+      // Reads on if short logs, or days without one, don't fill the view.
+      if (next && list.items.length < 200) await loadMore(mine, toEnd);
     } catch (failure) {
-      if (mine !== reading) return;
+      if (mine !== generation) return;
       problem = (failure as Error).message;
       draw();
     }
   }
 
-  /** By the calendar: around a change of the clock a day has no twenty-four hours. */
+  /** Counts calendar days, as days with a clock change don't have 24 hours. */
   function dayBefore(day: Date): { day: Date } | undefined {
     const before = new Date(day.getFullYear(), day.getMonth(), day.getDate() - 1);
     return before < dayOf(range.from) ? undefined : { day: before };
   }
 
-  /** What is read stays where it is. */
-  function add(piece: string, day?: Date): void {
+  /** Adds lines above the others, and keeps the scroll position. */
+  function add(chunk: string, day?: Date): void {
     const first = list.items[0]?.number ?? 0;
-    const texts = piece.replace(/\r?\n$/, "").split(/\r?\n/);
+    const texts = chunk.replace(/\r?\n$/, "").split(/\r?\n/);
     const lines = texts.map(
-      (text, index): Line => ({ number: first - texts.length + index, text: shortened(text, longestLine) }),
+      (text, index): Line => ({ number: first - texts.length + index, text: shortened(text, maxLineLength) }),
     );
     if (day && lines[0]) lines[0].day = ovService.formatDate(day, "dd.mm.yyyy");
     const { scrollTop } = list.element;
@@ -109,7 +109,7 @@ export function createView(root: RootScope): View<"ViewLogs"> {
   }
 
   function draw(): void {
-    if (place?.hidden !== false) return;
+    if (container?.hidden !== false) return;
     const picker = (name: "from" | "to", label: string) => html`<vaadin-date-picker
       id="logs-${name}"
       accessible-name=${label}
@@ -126,7 +126,7 @@ export function createView(root: RootScope): View<"ViewLogs"> {
       }}
     ></vaadin-date-picker>`;
     const nothingRead = emptyState("file-text-o", problem || text("logs.empty"));
-    drawFramePage(place, {
+    drawFramePage(container, {
       title: ovService.Lang(586),
       tools: html`<span class="ov-log-days">${picker("from", text("logs.from"))}–${picker("to", text("logs.to"))}</span>`,
       close: () => root.leavePage(),
@@ -136,17 +136,17 @@ export function createView(root: RootScope): View<"ViewLogs"> {
   }
 
   list.element.addEventListener("scroll", () => {
-    if (list.element.scrollTop < edge) void readOn(reading);
+    if (list.element.scrollTop < loadDistance) void loadMore(generation);
   });
 
   return {
     show(element) {
-      place = element;
+      container = element;
       draw();
       void open();
     },
     hide() {
-      reading++;
+      generation++;
       next = undefined;
       list.items = [];
     },

@@ -23,14 +23,14 @@ import { voiceSettings } from "./voiceSettings.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** The session ends: what is being recorded ends too, and is on the disk when the promise resolves. */
+    /** Called at the end of the session. Stops the recording; the promise resolves when it is on disk. */
     keepRecording(): Promise<void> | undefined;
   }
 }
 
-/** Who presses the button is often still speaking. */
-const lastWords = 500;
-const tick = 200;
+/** Recording goes on for this long after the click, as users are often still speaking. */
+const trailingMs = 500;
+const tickMs = 200;
 
 interface Target {
   id: string;
@@ -40,8 +40,8 @@ interface Target {
 let openWindow: { focus(): void } | undefined;
 
 /**
- * Records a voice message. People go on reading and writing meanwhile: it goes to the dialog that is open when they send
- * it, which the window names.
+ * Records a voice message. Users can read and write meanwhile: it goes to the dialog that is open when they send it,
+ * and the window shows the name of that dialog.
  */
 export function showAudioMessageModal(root: RootScope, getTarget: () => Target | undefined): void {
   if (openWindow) {
@@ -75,26 +75,27 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
     name = recordingName(encoding);
     draw();
     try {
-      recorder = await recordVoice({ encoding, bitRate, timeLimit, lost: () => void stop(0), soFar: take });
+      recorder = await recordVoice({ encoding, bitRate, timeLimit, lost: () => void stop(0), soFar: setRecording });
     } catch (failure) {
-      toast(text("voice.failed", whyNot(failure)), "error");
+      toast(text("voice.failed", describeError(failure)), "error");
       close();
       return;
     }
-    // It may have been closed before the user allowed the microphone.
+    // The window may have been closed before the user allowed the microphone.
     if (closing.signal.aborted) return recorder.cancel();
     phase = "recording";
     const begin = Date.now();
     ticks = setInterval(() => {
       seconds = Math.floor((Date.now() - begin) / 1000);
-      // After a moment, in which nobody who was about to stop sends it unheard.
+      // With the usual delay, as the send button takes the place of the stop button, which the user may be about to
+      // click.
       if (seconds >= timeLimit) void stop();
       draw();
-    }, tick);
+    }, tickMs);
     draw();
   }
 
-  function stop(delay = lastWords): Promise<void> | undefined {
+  function stop(delay = trailingMs): Promise<void> | undefined {
     if (phase === "recording") stopped = finish(delay);
     return stopped;
   }
@@ -113,7 +114,7 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
     recorder = undefined;
     phase = "preview";
     seconds = finished.seconds;
-    const kept = take(finished);
+    const persisted = setRecording(finished);
     address = URL.createObjectURL(finished.file);
     const controls = { download: false };
     const preview = buildMediaPlayer({
@@ -126,16 +127,16 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
     });
     player = html`${unsafeHTML(preview.text)}`;
     draw();
-    await kept;
+    await persisted;
   }
 
-  function take({ file, seconds: Duration }: Recording): Promise<void> | undefined {
+  function setRecording({ file, seconds: Duration }: Recording): Promise<void> | undefined {
     recording = { file: new File([file], name, { type: file.type }), Type: CMD.msgType.AUDIO, Duration };
-    return keep();
+    return persist();
   }
 
-  /** Whatever ends the page before it is sent, it is not lost. */
-  function keep(): Promise<void> | undefined {
+  /** Stores the recording on disk, so that it isn't lost if the page ends before it is sent. */
+  function persist(): Promise<void> | undefined {
     lastTarget = getTarget() ?? lastTarget;
     if (!recording || !lastTarget || closing.signal.aborted) return undefined;
     return root.keepPageFile(lastTarget.id, recording);
@@ -150,7 +151,7 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
   }
 
   async function leave(): Promise<void> {
-    const isMeant =
+    const isConfirmed =
       phase === "idle" ||
       (await askConfirmation({
         message: text("voice.discard"),
@@ -159,7 +160,7 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
         danger: true,
         signal: closing.signal,
       }));
-    if (!isMeant) return;
+    if (!isConfirmed) return;
     close();
     root.dropPageFile(name);
   }
@@ -196,15 +197,15 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
     );
   }
 
-  const follow = () => {
+  const onDialogChange = () => {
     draw();
-    void keep();
+    void persist();
   };
-  root.$on("fillChatFrame", () => queueMicrotask(follow), { signal: closing.signal });
+  root.$on("fillChatFrame", () => queueMicrotask(onDialogChange), { signal: closing.signal });
   root.$on("keepRecording", () => stop(0), { signal: closing.signal });
-  // What is said in a call is none of it.
-  const hearNoMore = ovMediaSession.onChange((now) => now?.phase === ovMediaSession.PHASE.ACTIVE && void stop(0));
-  closing.signal.addEventListener("abort", hearNoMore);
+  // What the user says in a call isn't part of the message.
+  const stopListening = ovMediaSession.onChange((now) => now?.phase === ovMediaSession.PHASE.ACTIVE && void stop(0));
+  closing.signal.addEventListener("abort", stopListening);
   openWindow = { focus: () => box.body.querySelector("vaadin-button")?.focus() };
   draw();
   box.show(true);
@@ -212,7 +213,7 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
 
 const micReasons: Record<string, TextNumber> = { denied: 1135, nodevice: 1136 };
 
-function whyNot(failure: unknown): string {
+function describeError(failure: unknown): string {
   const known = micReasons[ovService.micErrorReason(failure)];
   return known ? ovService.Lang(known) : (failure as Error).message;
 }
@@ -222,7 +223,7 @@ function recordingName(extension: string): string {
   return `audio-record-${ClientType}-${UIN}-${ovService.formatDate(new Date(), "yyyymmdd-hhnnss")}.${extension}`;
 }
 
-/** Who wants so has a copy of all that he has said, named after the moment in which he has sent it. */
+/** Saves a copy of the sent message if the user has set a folder for copies. Its name contains the time of sending. */
 async function keepCopy(file: File, name: string): Promise<void> {
   const folder = ovConst.ClientSettings.AudioMsgSavePath;
   if (!folder) return;

@@ -4,7 +4,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { attachActions } from "../../service/contributionPoints.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
 
-/** Voice messages, in the menu of the paper clip. */
+/** Adds voice messages to the attachment menu. */
 export function addVoiceMessages(root: RootScope, getDialog: () => OpenDialog | undefined): void {
   const withWindow = lazyLoad(async () => (await import("./index.ts")).showAudioMessageModal);
   attachActions.add({

@@ -1,7 +1,7 @@
 import { ovConst } from "../../service/ovConst.ts";
 
-const limits = { shortest: 5, usual: 300, longest: 600 };
-const usualBitRate = 64;
+const limits = { min: 5, default: 300, max: 600 };
+const defaultBitRate = 64;
 
 interface VoiceSettings {
   encoding: "mp3" | "wav";
@@ -11,13 +11,13 @@ interface VoiceSettings {
   timeLimit: number;
 }
 
-/** How voice messages are recorded, as the user has it in his settings; what makes no sense there counts as usual. */
+/** Returns the user's settings for voice messages, with defaults in place of invalid values. */
 export function voiceSettings(): VoiceSettings {
   const { AudioMsgFormat, AudioMsgBitRate, AudioMsgMaxDuration } = ovConst.ClientSettings;
-  const seconds = Number.parseInt(String(AudioMsgMaxDuration), 10) || limits.usual;
+  const seconds = Number.parseInt(String(AudioMsgMaxDuration), 10) || limits.default;
   return {
     encoding: AudioMsgFormat === "wav" ? "wav" : "mp3",
-    bitRate: Number.parseInt(String(AudioMsgBitRate), 10) || usualBitRate,
-    timeLimit: Math.min(Math.max(seconds, limits.shortest), limits.longest),
+    bitRate: Number.parseInt(String(AudioMsgBitRate), 10) || defaultBitRate,
+    timeLimit: Math.min(Math.max(seconds, limits.min), limits.max),
   };
 }

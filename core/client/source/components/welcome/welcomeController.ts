@@ -9,9 +9,9 @@ import { type Content, icon } from "../../ui/elements.ts";
 import { scheduleDraw } from "../../ui/scheduleDraw.ts";
 import { text } from "../../ui/texts.ts";
 
-/** What stands in the middle while no dialog is open: a greeting, and the way to the first one. */
+/** Shown while no dialog is open: a greeting, and buttons that open a first dialog. */
 export function welcomeController(root: RootScope): void {
-  let place: HTMLElement | undefined;
+  let container: HTMLElement | undefined;
 
   function openConference(uid: number): void {
     root.$broadcast("setActiveTab", ["channels"]);
@@ -26,12 +26,12 @@ export function welcomeController(root: RootScope): void {
   const openNotices = () => void root.$broadcast("setChatViewAndTools", [{ frame: "Important" }]);
 
   const draw = scheduleDraw(() => {
-    if (!place) return;
+    if (!container) return;
     const { DisplayName, Nick } = ovConst.UserInfo;
     const [conference] = root.$broadcast("getChannelsList") ?? [];
     const partner = root.$broadcast("getFirstDialog");
     const isPrivate = root.$broadcast("getDefaultDialogTab") === "privates";
-    const way = (sign: string, label: TextNumber, isFirst: boolean, run: () => void): Content =>
+    const openButton = (sign: string, label: TextNumber, isFirst: boolean, run: () => void): Content =>
       html`<vaadin-button theme=${isFirst ? "primary" : ""} @click=${run}>${icon(sign)} ${ovService.Lang(label)}</vaadin-button>`;
     render(
       html`<div class="ov-welcome">
@@ -39,28 +39,28 @@ export function welcomeController(root: RootScope): void {
         <h1>${ovService.Lang(951, [DisplayName || Nick])}</h1>
         <p>${conference || partner ? ovService.Lang(952) : text("welcome.choosePerson")}</p>
         <div class="ov-welcome-ways">
-          ${conference ? way("users", 953, !isPrivate || !partner, () => openConference(conference.UID)) : ""}
-          ${partner ? way("comment", 954, isPrivate || !conference, () => openPrivate(partner)) : ""}
+          ${conference ? openButton("users", 953, !isPrivate || !partner, () => openConference(conference.UID)) : ""}
+          ${partner ? openButton("comment", 954, isPrivate || !conference, () => openPrivate(partner)) : ""}
         </div>
         <button type="button" id="openImportant" class="ov-link" @click=${openNotices}>
           ${icon("star-o")} ${ovService.Lang(719)}
         </button>
       </div>`,
-      place,
+      container,
     );
   });
 
   registerView(root, "Welcome", {
     show(element) {
       root.$broadcast("unselectAllDialogs");
-      place = element;
+      container = element;
       draw();
     },
     hide() {
-      place = undefined;
+      container = undefined;
     },
   });
-  // The dialogs come after the greeting.
+  // The dialogs are loaded after the greeting has been drawn.
   root.$on("addOrUpdateConfDialogs", draw);
   root.$on("removeConfFromDialogs", draw);
   root.$on("addOrUpdatePrivateDialog", draw);
