@@ -4,7 +4,7 @@ import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { enter, loggedIn, logIn } from "./fixtures/session.ts";
 
-test("the page starts with what the host keeps, stores values there, and says which script is missing", async () => {
+test("starts with the host's stored values, and names a missing script", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
   const { page } = client;
@@ -30,7 +30,7 @@ test("the page starts with what the host keeps, stores values there, and says wh
   await page.getByText("Loading 0%").waitFor();
 });
 
-test("a login tells which script is missing, and goes through once it is there", async () => {
+test("names a script missing for the login, and continues when it is there", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
   const { page } = client;
@@ -46,7 +46,7 @@ test("a login tells which script is missing, and goes through once it is there",
   assert.equal(await message.count(), 0);
 });
 
-test("a language chosen on the login form is there at the next start", async () => {
+test("keeps the language chosen on the login form over a restart", async () => {
   await using client = await startClient();
   await client.page.getByText("українська").click();
   await client.page.getByRole("textbox", { name: "Логін" }).waitFor();

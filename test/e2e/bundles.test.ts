@@ -9,7 +9,7 @@ import { contentOf } from "./fixtures/folders.ts";
 import { hurry, logIn } from "./fixtures/session.ts";
 import { ANN, attach, attachFiles, BORIS, open } from "./fixtures/talk.ts";
 
-test("a folder of a thousand files goes out as one message, and comes back whole though requests are lost", async (t) => {
+test("sends and downloads a folder of 1,000 files despite lost requests", async (t) => {
   await using server = await startServer();
   const home = homeFolder(t);
   const sent = join(home, "sent/Photos");
@@ -92,7 +92,7 @@ test("names the damaged file of a folder, and fetches it on a retry", async (t) 
   assert.equal(ann.calls.filter(({ call }) => call === "dialog.showOpenDialog").length, 1);
 });
 
-test("a folder that the program's end has stopped goes out with a click, as it is now, but with nothing new", async (t) => {
+test("resends an interrupted folder with its current files, but no new ones", async (t) => {
   await using server = await startServer();
   const home = homeFolder(t);
   const plans = join(home, "Plans");

@@ -27,7 +27,7 @@ async function twoPeople() {
 
 const button = ({ page }: Client, id: string) => page.locator(`#${id}:enabled`);
 
-test("two people talk to each other, and both find the call in their dialog", async () => {
+test("connects a call of two people, and lists it in their dialogs", async () => {
   await using people = await twoPeople();
   const { ann, boris, server } = people;
   // Boris has forgotten his headset, and plugs it in when he is not heard.
@@ -108,7 +108,7 @@ test("two people talk to each other, and both find the call in their dialog", as
   assert.ok(!ann.log.includes(server.relay.access.Credential));
 });
 
-test("however a call ends, nothing of it stays, and the next one can be placed", async () => {
+test("leaves nothing of an ended call, and allows the next one", async () => {
   await using people = await twoPeople();
   const { ann, boris, server } = people;
   const talk = async () => {
@@ -237,7 +237,7 @@ test("however a call ends, nothing of it stays, and the next one can be placed",
   await ann.called("Notification.close");
 });
 
-test("a film of both goes over the server, and comes back after the line was cut", async () => {
+test("relays a video call, and restores it after a cut", async () => {
   await using people = await twoPeople();
   const { ann, boris, server } = people;
   for (const { page } of [ann, boris]) {
@@ -293,7 +293,7 @@ test("a film of both goes over the server, and comes back after the line was cut
   await Promise.all([isFree(ann), isFree(boris)]);
 });
 
-test("the settings show the own camera with a blurred background", async () => {
+test("shows the user's camera with a blurred background in the settings", async () => {
   await using server = await startServer();
   await using ann = await startClient({ server, env });
   const { page } = ann;

@@ -31,7 +31,7 @@ async function logInWithTool(client: Client): Promise<void> {
   await row(client.page, "Everyone").waitFor();
 }
 
-test("unread counters rise with messages and fall when the dialog is opened", async () => {
+test("raises unread counters with messages, and clears them on opening", async () => {
   await using server = await startOrganisation(quiet);
   await using client = await startClient({ server });
   const { page } = client;
@@ -102,7 +102,7 @@ test("unread counters rise with messages and fall when the dialog is opened", as
   await badge.first().waitFor({ state: "detached" });
 });
 
-test("a conference that others end takes nobody to other people in the middle of writing", async () => {
+test("opens no other dialog while typing when a conference is closed", async () => {
   await using server = await startOrganisation(quiet);
   await using client = await startClient({ server });
   const { page } = client;
@@ -160,7 +160,7 @@ test("a conference that others end takes nobody to other people in the middle of
   assert.ok(await page.locator("#SendBroadcast").isVisible());
 });
 
-test("the window's columns, lists and tools are found as they were left", async (t) => {
+test("restores the window's columns, lists and tools", async (t) => {
   const home = homeFolder(t);
   await using server = await startOrganisation(quiet);
   {
@@ -192,7 +192,7 @@ test("the window's columns, lists and tools are found as they were left", async 
   assert.equal(await page.evaluate(() => document.documentElement.scrollHeight - innerHeight), 0);
 });
 
-test("a page on top and a narrow window put the tool away, and give it back", async () => {
+test("hides the tool below a page or in a narrow window, and restores it", async () => {
   await using server = await startOrganisation(quiet);
   await using client = await startClient({ server });
   const { page } = client;
@@ -225,7 +225,7 @@ test("a page on top and a narrow window put the tool away, and give it back", as
   await tool.waitFor();
 });
 
-test("in tabs one list is seen at a time, and the counters tell of the other", async () => {
+test("shows one list at a time in tabs, with counters for the other", async () => {
   await using server = await startOrganisation(quiet);
   await using client = await startClient({ server });
   const { page } = client;
@@ -264,7 +264,7 @@ test("shows hundreds of errors on one card, and the latest of hundreds of toasts
   await seen.getByText("Trouble 300").waitFor();
 });
 
-test("a list of dialogs that is scrolled goes to its top with the open dialog, and for whoever writes from a part of a row", async () => {
+test("scrolls the list of dialogs to the top with the open dialog", async () => {
   await using server = await startOrganisation({ ...quiet, crowd: 20 });
   greetings(server.hub, "ann", 20);
   await using client = await startClient({ server });
@@ -286,7 +286,7 @@ test("a list of dialogs that is scrolled goes to its top with the open dialog, a
   await atTop();
 });
 
-test("a new message moves no dialog away from the mouse that is on its way to it", async () => {
+test("moves no row away from a moving mouse", async () => {
   await using server = await startServer();
   addConference(server.hub.store, { name: "Alpha", owner: 1, members: [1, 2, 3] });
   await using client = await startClient({ server });

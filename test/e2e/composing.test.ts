@@ -6,7 +6,7 @@ import { startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
 import { ANN, attach, BORIS, card, choose, holds, input, message, open } from "./fixtures/talk.ts";
 
-test("phrases, smileys and code go where the caret stands, and code arrives as it was indented", async () => {
+test("inserts phrases, emoji and code at the caret", async () => {
   await using server = await startServer();
   server.say("boris", "ann", "Hello!");
   await using ann = await startClient({ server });

@@ -32,7 +32,7 @@ async function begin({ page }: Client, kind: "Voice conference" | "Video confere
   await page.locator("#leaveMediaConf").waitFor();
 }
 
-test("three people hear each other, and the conference goes on when one leaves and comes back", async () => {
+test("connects three people, and continues when one leaves and returns", async () => {
   await using people = await team();
   const { server, ann, boris, olena, all } = people;
   await boris.page.setViewportSize({ width: 1600, height: 900 });
@@ -91,7 +91,7 @@ test("three people hear each other, and the conference goes on when one leaves a
   assert.equal(await olena.page.locator("#joinMediaConf").count(), 0);
 });
 
-test("a lost connection ends the stay, and the way back is open; a second device of somebody who is there stays out", async () => {
+test("allows a return after a lost connection, but no second device", async () => {
   await using people = await team(["ann", "boris", "boris"]);
   const { server, ann, boris, olena: second } = people;
   // He looks fifty times as often who is there.
@@ -128,7 +128,7 @@ test("a lost connection ends the stay, and the way back is open; a second device
   await member.waitFor({ state: "detached" });
 });
 
-test("a line that breaks is made anew, and a microphone that was off stays off", async () => {
+test("restores a broken media connection, with the microphone still off", async () => {
   await using people = await team();
   const { server, ann, boris } = people;
   await boris.page.evaluate(() => Object.assign(ovConst.ClientSettings, { IceTransportPolicy: "relay" }));
@@ -162,7 +162,7 @@ test("a line that breaks is made anew, and a microphone that was off stays off",
   await mark.waitFor({ state: "detached" });
 });
 
-test("whoever stands in the spotlight sends a large picture, as long as somebody looks at it", async () => {
+test("sends a large picture only while a member enlarges it", async () => {
   await using people = await team();
   const { server, ann, boris } = people;
   await begin(ann, "Video conference");
@@ -226,7 +226,7 @@ test("whoever stands in the spotlight sends a large picture, as long as somebody
   await Promise.all([isFree(ann), isFree(boris)]);
 });
 
-test("nobody is on air without a microphone, and whoever has one again is", async () => {
+test("shows a member as silent until their microphone is back", async () => {
   await using server = await startServer();
   addConference(server.hub.store, { name: "Team", owner: server.uin("ann"), members: [] });
   await using ann = await startClient({ server, env: withDevices });
@@ -243,7 +243,7 @@ test("nobody is on air without a microphone, and whoever has one again is", asyn
   await page.locator("#webinarStatusLabel").getByText("On air").waitFor();
 });
 
-test("in a webinar people ask for the word and the stage, and those who lead it give and take them", async () => {
+test("lets a webinar's leader grant and revoke speaking and presenting", async () => {
   await using people = await team();
   const { server, ann, boris, olena } = people;
   const request = ann.page.locator(`[data-request="${server.uin("boris")}"]`);

@@ -11,7 +11,7 @@ const rows = (page: Page) => page.locator(".ov-contact:visible");
 const row = (page: Page, name: string) => rows(page).filter({ hasText: name });
 const dialog = (page: Page, name: string) => page.locator("#displayNameChatFrame").getByText(name);
 
-test("people are found in the organisation, and a click or Enter opens the dialog with them", async () => {
+test("finds people in the organisation, and opens their dialogs", async () => {
   await using server = await startOrganisation();
   await using client = await startClient({ server });
   const { page } = client;
@@ -104,7 +104,7 @@ test("people are found in the organisation, and a click or Enter opens the dialo
   assert.equal(await page.locator("#enterChatTextChatFrame").inputValue(), "Hello!");
 });
 
-test("among thousands of people only those in view are drawn, and the keys reach the last one", async () => {
+test("draws only the visible ones of thousands of people", async () => {
   await using server = await startOrganisation({ crowd: 3000 });
   await using client = await startClient({ server });
   const { page } = client;
@@ -155,7 +155,7 @@ test("among thousands of people only those in view are drawn, and the keys reach
   await row(page, "Zoe Abel-Quill").waitFor();
 });
 
-test("the user's own groups are made, filled, renamed and deleted, and stay closed when they were", async (t) => {
+test("creates, fills, renames and deletes the user's groups", async (t) => {
   const home = homeFolder(t);
   await using server = await startOrganisation();
   {

@@ -20,7 +20,7 @@ import {
   write,
 } from "./fixtures/talk.ts";
 
-test("two people talk: marks, answers, changes, reactions and deletions reach both", async () => {
+test("syncs marks, replies, edits, reactions and deletions of two people", async () => {
   await using server = await startServer();
   server.say("boris", "ann", "Hello!");
   await using ann = await startClient({ server });
@@ -96,7 +96,7 @@ test("two people talk: marks, answers, changes, reactions and deletions reach bo
   assert.deepEqual(await messages(ann).locator(".messageText").allInnerTexts(), ["Hello!", await answer.innerText()]);
 });
 
-test("a draft is found again in its dialog, also after a restart, and typing is seen", async (t) => {
+test("restores a draft after a restart, and shows who is typing", async (t) => {
   await using server = await startServer();
   const home = homeFolder(t);
   server.say("boris", "ann", "Hello!");
@@ -137,7 +137,7 @@ test("a draft is found again in its dialog, also after a restart, and typing is 
   await ann.page.waitForFunction(() => document.querySelector("textarea")?.value === "I wanted to say that");
 });
 
-test("older messages come in above what is read, each once", async () => {
+test("adds older messages once, above the visible ones", async () => {
   await using server = await startServer();
   for (let i = 1; i <= 120; i++) server.say("boris", "ann", `number ${i}.`);
   server.say("ann", "olena", "Long ago");
@@ -271,7 +271,7 @@ test("older messages come in above what is read, each once", async () => {
   await message(ann, "Long ago").waitFor();
 });
 
-test("a connection that breaks while something is sent loses no message and doubles none", async (t) => {
+test("loses and doubles no message if the connection breaks while sending", async (t) => {
   const file = join(homeFolder(t), "demo.db");
   const server = await startServer({ file });
   t.after(() => server.close());

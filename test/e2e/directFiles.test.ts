@@ -58,7 +58,7 @@ const openPrivate = ({ page }: Client, uin: number): Promise<unknown> =>
     ovComponents.root.$broadcast("OpenPrivate", [uin]);
   }, uin);
 
-test("a folder goes straight from one user to another, and a third can disturb none of it", async () => {
+test("sends a folder directly to a user, undisturbed by a third one", async () => {
   await using server = await startServer();
   await using ann = await startClient({ server, env });
   await using boris = await startClient({ server, env });

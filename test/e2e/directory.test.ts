@@ -13,7 +13,7 @@ const [picture, newPicture] = ["boris", "leo"].map((name) =>
 ) as [Buffer, Buffer];
 const [boris, olena] = [2, 3];
 
-test("names, changes and pictures are there at the next login without a question to the server", async (t) => {
+test("restores names and pictures at the next login without requests", async (t) => {
   const people = TRIAL_PEOPLE.map((person) => (person.login === "boris" ? { ...person, picture } : person));
   await using server = await startServer({ people });
   const home = homeFolder(t);
@@ -46,7 +46,7 @@ test("names, changes and pictures are there at the next login without a question
   await shows(client, boris, newPicture);
 });
 
-test("a damaged, a newer and a blocked database cost the cache, not the login", async (t) => {
+test("logs in with a damaged, newer or blocked cache database", async (t) => {
   await using server = await startServer();
   const home = homeFolder(t);
   {

@@ -7,7 +7,7 @@ import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
 
-test("the files on the server are found by keys, come to the disk, and are asked for again after a failure", async () => {
+test("browses the server's files by keyboard, and retries a download", async () => {
   await using server = await startServer();
   await server.shelve(undefined, "/Plans/<b>2027.txt", Buffer.from("a plan"));
   await server.shelve("ann", "/own.txt", Buffer.from("hers"));

@@ -12,7 +12,7 @@ import { attachFiles, BORIS, holds, input, message, open, write } from "./fixtur
 
 const sha1 = (content: Buffer) => createHash("sha1").update(content).digest("hex");
 
-test("a chosen file reaches a colleague byte for byte, and opens where he has saved it", async (t) => {
+test("sends a file byte for byte, and opens it where it was saved", async (t) => {
   await using server = await startServer({ maxUploadMegabytes: 40 });
   const folder = homeFolder(t);
   const content = randomBytes(30_000_000);
@@ -108,7 +108,7 @@ test("saves the photo of a person", async () => {
   await boris.close();
 });
 
-test("a pasted picture is shown before it goes; its reader opens it in a window, once from the server and then from the disk", async () => {
+test("previews a pasted picture, and downloads it once for its reader", async () => {
   await using server = await startServer();
   server.say("boris", "ann", "How does it look?");
   await using ann = await startClient({ server });
@@ -218,7 +218,7 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
   assert.deepEqual(telling, []);
 });
 
-test("a file whose way breaks off is sent again with a click, to the dialog that it was meant for, and only once", async (t) => {
+test("resends an interrupted file once, to its own dialog", async (t) => {
   await using server = await startServer();
   const folder = homeFolder(t);
   const path = join(folder, "plan.bin");
@@ -314,7 +314,7 @@ test("a file whose way breaks off is sent again with a click, to the dialog that
   assert.equal(await sent.count(), 1);
 });
 
-test("what was on its way when the program ended is offered again at the next login, and arrives once", async (t) => {
+test("offers uploads interrupted by a restart, and sends them once", async (t) => {
   await using server = await startServer();
   const home = homeFolder(t);
   const path = join(home, "plan.bin");

@@ -6,7 +6,7 @@ import { startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
 import { BORIS, choose, holds, input, message, messages, OLENA, open } from "./fixtures/talk.ts";
 
-test("a message is forwarded with what the user was writing, which is lost neither then nor when it is refused", async () => {
+test("forwards a message with the draft as its comment, without losing it", async () => {
   await using server = await startServer();
   server.say("boris", "ann", "The key is under the mat");
   server.say("olena", "ann", "Hello!");

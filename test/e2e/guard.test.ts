@@ -7,7 +7,7 @@ import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
 
-test("the window loads from its chat server only, and nothing that could harm its decoders", async (t) => {
+test("loads content only from the chat server, and no harmful images", async (t) => {
   const asked: string[] = [];
   const web = createServer((socket) => {
     socket.once("data", (request) => {
@@ -56,7 +56,7 @@ test("the window loads from its chat server only, and nothing that could harm it
   await show("older");
 });
 
-test("a click on a folder of the network, or of the server, opens it outside of the window", async () => {
+test("opens links to network folders outside the window", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
   await logIn(client, "ann");

@@ -9,7 +9,7 @@ import { BORIS, holds, input, message, open } from "./fixtures/talk.ts";
 /** The browser lays them out for minutes, wherever they are shown whole. */
 const marks = `a${"\u0301".repeat(100_000)}`;
 
-test("what was said long ago is found, and stands among its neighbours", async () => {
+test("finds old messages, and shows them in their context", async () => {
   const people = TRIAL_PEOPLE.map((person) => ({ ...person, profile: { WorkPosition: marks } }));
   await using server = await startServer({ people });
   server.say("boris", "ann", `apples ${marks}`);

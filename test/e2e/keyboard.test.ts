@@ -24,7 +24,7 @@ function listed(server: DemoServer, login: string): boolean {
   return store.row<{ listed: number }>(sql, id, server.uin("ann"))?.listed === 1;
 }
 
-test("what is typed after a click is for the clicked dialog, however slow the server is", async () => {
+test("keeps text for the clicked dialog while a slow server opens it", async () => {
   await using server = await startServer();
   for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");
   addConference(server.hub.store, { name: "Team", owner: server.uin("boris"), members: [] });
@@ -176,7 +176,7 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   await closes(ann.page.locator("#quickPhrases"));
 });
 
-test("nothing that opens by itself takes the keyboard from somebody who writes", async () => {
+test("keeps the focus where the user types when something opens", async () => {
   await using server = await startServer();
   const [annUin, boris] = [server.uin("ann"), server.uin("boris")];
   for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");
@@ -314,7 +314,7 @@ test("opens the first person of that name when Enter comes before the answer", a
   assert.equal(await title(ann), BORIS);
 });
 
-test("opens the dialog that a clicked notification names, or says that it is gone", async () => {
+test("opens the dialog of a clicked notification, or says that it is gone", async () => {
   await using server = await startServer();
   server.say("boris", "ann", "Hello!");
   await using ann = await startClient({ server });
@@ -369,7 +369,7 @@ test("leaves the keyboard with the conversation after an action on a conference"
   await message(ann, "Here again").waitFor();
 });
 
-test("a double click closes an open dialog, and opens one that was not", async () => {
+test("opens or closes a dialog with a double click", async () => {
   await using server = await startServer();
   for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");
   await using ann = await startClient({ server });
@@ -426,7 +426,7 @@ test("a double click closes an open dialog, and opens one that was not", async (
   assert.equal(await error.getByText("One").count(), 1);
 });
 
-test("the keyboard reacts to a message, and a screen reader hears the answer and the size of the input", async () => {
+test("supports reactions by keyboard, and informs screen readers", async () => {
   await using server = await startServer();
   server.say("boris", "ann", "Hello!");
   await using ann = await startClient({ server });
@@ -478,7 +478,7 @@ test("the keyboard reacts to a message, and a screen reader hears the answer and
   );
 });
 
-test("a cleared dialog brings its messages back with a click or a key", async () => {
+test("restores the messages of a cleared dialog with a click or a key", async () => {
   await using server = await startServer();
   server.say("boris", "ann", "Hello!");
   await using ann = await startClient({ server });
@@ -504,7 +504,7 @@ test("a cleared dialog brings its messages back with a click or a key", async ()
   assert.equal(await word.isVisible(), false);
 });
 
-test("a page or window that somebody asks for has the keyboard when it comes, and his partner gets none of it before", async () => {
+test("gives the focus to a requested page, and no text to the partner", async () => {
   await using server = await startServer();
   server.say("boris", "ann", "Hello!");
   await using ann = await startClient({ server });

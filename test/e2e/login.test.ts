@@ -10,7 +10,7 @@ import { enter, hurry, loggedIn } from "./fixtures/session.ts";
 
 for (const secured of [false, true]) {
   const way = secured ? "over TLS" : "in the clear";
-  test(`a remembered login outlives a restart of the client and of the server, ${way}`, async (t) => {
+  test(`keeps a remembered login over restarts of client and server, ${way}`, async (t) => {
     const home = homeFolder(t);
     const authority = createAuthority();
     const options = { file: join(home, "server.db"), ...(secured && { tls: authority.issue("IP:127.0.0.1") }) };
@@ -52,7 +52,7 @@ for (const secured of [false, true]) {
   });
 }
 
-test("a newcomer changes the language, registers, and is logged in; the full log keeps the password to itself", async () => {
+test("registers and logs in a new user, without the password in the log", async () => {
   await using server = await startServer();
   await using client = await startClient({ server, env: { ORVANE_LOG: "full" } });
   const { page } = client;

@@ -10,7 +10,7 @@ import { message, messages } from "./fixtures/talk.ts";
 const words = Number(process.env.ORVANE_TALK_LENGTH ?? 40);
 const frame = ".ov-frame:not([data-away])";
 
-test("two people talk through a restart of the server and one of a client: all is there, once and in order", async (t) => {
+test("keeps a conversation complete over restarts of server and client", async (t) => {
   const home = homeFolder(t);
   const file = join(home, "server.db");
   let server = await startServer({ file });
@@ -97,7 +97,7 @@ async function wholeTalk(client: Client, name: string, expected: string[]): Prom
   return texts.allInnerTexts();
 }
 
-test("of hundreds of dialogs that somebody has looked into few stay drawn, and all can be read on", async () => {
+test("keeps few of hundreds of visited dialogs drawn", async () => {
   const others = Array.from({ length: 52 }, (_, index) => ({
     login: `colleague${index}`,
     name: `Colleague ${index}.`,
@@ -121,7 +121,7 @@ test("of hundreds of dialogs that somebody has looked into few stay drawn, and a
   assert.deepEqual(await messages(ann).locator(".messageText").allInnerTexts(), ["I am Colleague 0.", ...later]);
 });
 
-test("whoever reads far back has few messages laid out, and meets all of them on his way down", async () => {
+test("lays out few messages far back, and shows all on the way down", async () => {
   await using server = await startServer();
   for (let i = 1; i <= 700; i++) server.say("boris", "ann", `word ${i}.`);
   await using ann = await startClient({ server });

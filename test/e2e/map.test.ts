@@ -6,7 +6,7 @@ import { startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
 import { BORIS, holds, OLENA, open } from "./fixtures/talk.ts";
 
-test("the map shows where the partner of the open dialog is, and never somebody else", async () => {
+test("shows only the position of the open dialog's partner on the map", async () => {
   await using server = await startServer();
   for (const login of ["boris", "olena"]) server.say(login, "ann", "Hello!");
   const place = { time: Date.now(), longitude: 24, application: "ios" };

@@ -19,7 +19,7 @@ async function rest({ page }: Client): Promise<void> {
   });
 }
 
-test("only its user moves the keyboard", async (t) => {
+test("lets only the user move the focus", async (t) => {
   await using server = await startServer();
   const [annUin, boris] = [server.uin("ann"), server.uin("boris")];
   for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");
@@ -36,7 +36,7 @@ test("only its user moves the keyboard", async (t) => {
   });
   await logIn(ann, "ann");
 
-  await t.test("a conference that he has asked the server for has the keyboard when it comes", async () => {
+  await t.test("gives the focus to a conference that the user has created", async () => {
     await page.locator("#channelManager").click();
     await page.locator("#conManagerFilterField:focus").waitFor();
     await page.keyboard.type("Lunch");
@@ -47,7 +47,7 @@ test("only its user moves the keyboard", async (t) => {
     await input(ann).fill("");
   });
 
-  await t.test("a dialog that has opened by itself takes no letter, call or focus before he goes into it", async () => {
+  await t.test("keeps text and calls from a dialog that opened by itself", async () => {
     await open(ann, BORIS);
     await rest(ann);
     server.say("olena", "ann", "", signal);
@@ -69,7 +69,7 @@ test("only its user moves the keyboard", async (t) => {
     await row(ann, OLENA).locator(".ov-badge").waitFor({ state: "detached" });
   });
 
-  await t.test("nothing that the server sends is an answer to his last press, whoever forgets to say so", async () => {
+  await t.test("gives no focus to what a server message opens after a click", async () => {
     await open(ann, BORIS);
     await page.evaluate((olena) => {
       const closing = new AbortController();
@@ -86,7 +86,7 @@ test("only its user moves the keyboard", async (t) => {
     assert.equal(await input(ann).inputValue(), "");
   });
 
-  await t.test("while he uses the window a card tells of what would open, and a click on it does", async () => {
+  await t.test("shows a card in place of a dialog while the user types", async () => {
     await open(ann, BORIS);
     await page.keyboard.type("one ");
     server.say("olena", "ann", "", signal);
@@ -115,7 +115,7 @@ test("only its user moves the keyboard", async (t) => {
     await badge.waitFor({ state: "detached" });
   });
 
-  await t.test("a click on a notification leads into its dialog, whatever has opened before", async () => {
+  await t.test("opens the dialog of a clicked notification", async () => {
     await open(ann, BORIS);
     await input(ann).fill("");
     await rest(ann);
@@ -131,7 +131,7 @@ test("only its user moves the keyboard", async (t) => {
     await input(ann).fill("");
   });
 
-  await t.test("he sees at once what he has sent, though his mouse never rests", async () => {
+  await t.test("shows a sent message at once while the mouse moves", async () => {
     await open(ann, BORIS);
     await server.flood("boris", "ann", 200, 40);
     const hand = await page.evaluate(() => {

@@ -16,7 +16,7 @@ const hostile = `<img src=x onerror="window.hit=1"><b>today</b>`;
 const openPage = ({ page }: Client, frame: FrameName) =>
   page.evaluate((name) => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: name }]), frame);
 
-test("every page of the main menu opens", async () => {
+test("opens every page of the main menu", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
   const { page } = client;
@@ -43,7 +43,7 @@ test("every page of the main menu opens", async () => {
   assert.deepEqual(faults, []);
 });
 
-test("a broadcast that wants an answer stays open until it has one", async () => {
+test("keeps a broadcast open until it has the required reply", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
   await using colleague = await startClient({ server });
@@ -211,7 +211,7 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   assert.equal(await box.locator("textarea").inputValue(), "Tomorrow at ten");
 });
 
-test("pages get over refusals, doubled keys and broken connections", async () => {
+test("recovers pages from refusals, double keys and lost connections", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
   const { page } = client;
@@ -416,7 +416,7 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await page.getByText("Photo deleted").waitFor();
 });
 
-test("a password is changed without an end of the session, now or with the next connection", async (t) => {
+test("changes the password without ending the session", async (t) => {
   const home = homeFolder(t);
   await using server = await startServer();
   {
@@ -459,7 +459,7 @@ test("a password is changed without an end of the session, now or with the next 
   await loggedIn(client);
 });
 
-test("a notice on the board and a changed setting are there at the next start", async (t) => {
+test("keeps a board notice and a changed setting over a restart", async (t) => {
   const home = homeFolder(t);
   // What the administrators have chosen for everybody is the user's to change.
   await using server = await startServer({ settings: { SysEventsHistory_1_Num: "60" } });

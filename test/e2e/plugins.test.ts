@@ -23,7 +23,7 @@ async function install(client: Client, folder: string): Promise<void> {
   await client.page.locator("#installPlugin").click();
 }
 
-test("the sample plugins are installed, used, updated, broken and removed", async (t) => {
+test("installs, runs, updates, breaks and removes the sample plugins", async (t) => {
   const home = homeFolder(t);
   await using server = await startServer();
   server.say("boris", "ann", "Is the VPN up?");
@@ -93,7 +93,7 @@ test("the sample plugins are installed, used, updated, broken and removed", asyn
   await message(ann, "still here").locator(".messageSend, .messageGot").waitFor();
 });
 
-test("the first plugin of the manual works as it stands there", async (t) => {
+test("runs the first plugin of the manual as written", async (t) => {
   const folder = join(homeFolder(t), "hello");
   mkdirSync(folder);
   const manual = readFileSync(join(samples, "README.md"), "utf8");
@@ -115,7 +115,7 @@ test("the first plugin of the manual works as it stands there", async (t) => {
   await holds(ann, "Hello!");
 });
 
-test("a damaged list of plugins costs the plugins alone", async (t) => {
+test("starts without plugins if their list is damaged", async (t) => {
   const home = homeFolder(t);
   await using server = await startServer();
   const list = join(home, "Orvane/plugins.json");

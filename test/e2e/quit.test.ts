@@ -7,7 +7,7 @@ import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
 
-test("Alt+X asks, takes leave of the server and ends the program, even when the host can't store a thing", async () => {
+test("quits with Alt+X after a question, even if nothing can be stored", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
   const { page } = client;
@@ -33,7 +33,7 @@ test("Alt+X asks, takes leave of the server and ends the program, even when the 
   while (server.clients("ann").length) await new Promise(setImmediate);
 });
 
-test("a client that is ended during its login ends, though the page has just asked for hiding", async () => {
+test("ends during a login, though the page has just asked to be hidden", async () => {
   await using client = await startClient();
   await client.page.evaluate((hide) => {
     addEventListener("beforeunload", () => window.orvaneHost.send("ce_CMD", [hide, false]));
@@ -41,7 +41,7 @@ test("a client that is ended during its login ends, though the page has just ask
   assert.equal(await client.quit(), 0);
 });
 
-test("a page that hangs keeps nobody from ending the program", async () => {
+test("ends the program while its page hangs", async () => {
   await using client = await startClient();
   await client.page.locator("#loginField").waitFor();
   await client.page.evaluate("void setTimeout(() => { for (;;); })");
@@ -49,7 +49,7 @@ test("a page that hangs keeps nobody from ending the program", async () => {
   assert.equal(await client.exited, 0);
 });
 
-test("whoever starts the client again while it still ends gets a new one", async () => {
+test("starts a new client while the old one still ends", async () => {
   await using client = await startClient();
   await client.logged("Later starts call");
   // A page that hangs is waited for.
@@ -60,7 +60,7 @@ test("whoever starts the client again while it still ends gets a new one", async
   assert.equal(await ended, 0);
 });
 
-test("a page that breaks down comes back, and its session with the server has ended meanwhile", async () => {
+test("restores a crashed page, and ends its session with the server", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
   await logIn(client, "ann");
@@ -74,7 +74,7 @@ test("a page that breaks down comes back, and its session with the server has en
   await logIn(client, "ann");
 });
 
-test("what is being recorded when the system shuts down gets its length", async () => {
+test("writes the length of a recording when the system shuts down", async () => {
   await using client = await startClient();
   // A film without one.
   const film = Buffer.from("1a45dfa384428681011853806701ffffffffffffff1549a966872ad7b18307a1201f43b67583e78100", "hex");

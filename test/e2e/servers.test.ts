@@ -10,7 +10,7 @@ const servers = (page: Page) => page.locator(".ov-servers .ov-item");
 const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).last().click();
 const fill = (page: Page, field: string, text: string | number) => page.locator(`#${field} input`).fill(String(text));
 
-test("servers are tested, added, refused where they are known, changed and deleted", async () => {
+test("tests, adds, changes and deletes servers, and refuses duplicates", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
   const { page } = client;
@@ -69,7 +69,7 @@ test("servers are tested, added, refused where they are known, changed and delet
   assert.equal(await page.evaluate(() => ovConst.ServerInfo.Host), "new.lan");
 });
 
-test("a server that is found on the network is used with its password, and saved after the login", async () => {
+test("saves a server found on the network after the first login", async () => {
   await using _server = await startServer({ name: "Found", discovery: true, serverPassword: "gate" });
   const env = { NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/loopbackNetwork.ts")}` };
   await using client = await startClient({ env });

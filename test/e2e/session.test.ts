@@ -9,7 +9,7 @@ import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { enter, hurry, loggedIn, logIn } from "./fixtures/session.ts";
 import { BORIS, holds, message, messages, open, row, write } from "./fixtures/talk.ts";
 
-test("a wrong password is told, and the next try may be right", async () => {
+test("reports a wrong password, and accepts the next one", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
   await enter(client, "ann", "nna");
@@ -20,7 +20,7 @@ test("a wrong password is told, and the next try may be right", async () => {
   assert.equal(await client.page.evaluate(() => ovConst.UserInfo.Nick), "Ann Miller");
 });
 
-test("a login to a server that keeps silent can be cancelled, and another server tried", async (t) => {
+test("cancels a login to a silent server, and tries another one", async (t) => {
   const silent = createServer((socket) => void t.after(() => socket.destroy())).listen(0, "127.0.0.1");
   t.after(() => silent.close());
   await once(silent, "listening");
@@ -33,7 +33,7 @@ test("a login to a server that keeps silent can be cancelled, and another server
   await logIn(client, "ann");
 });
 
-test("the page is covered until its user can write, and who doesn't wait for that logs in by hand", async (t) => {
+test("covers the page until the login is done, or the user cancels it", async (t) => {
   const home = homeFolder(t);
   await using server = await startServer();
   const cover = ({ page }: Client) => page.getByRole("heading", { name: "Processing request" });
@@ -56,7 +56,7 @@ test("the page is covered until its user can write, and who doesn't wait for tha
   await client.page.locator("#passwordField input").waitFor();
 });
 
-test("a lost server is found again, and who breaks it off logs in by hand", async (t) => {
+test("reconnects to a lost server, or shows the login form on cancel", async (t) => {
   const file = join(homeFolder(t), "server.db");
   const server = await startServer({ file });
   t.after(() => server.close());
@@ -93,7 +93,7 @@ test("a lost server is found again, and who breaks it off logs in by hand", asyn
   assert.equal(await page.locator("#loginField input").inputValue(), "ann");
 });
 
-test("a server that was set up anew gets no dialogs of the old one, and its people no words", async (t) => {
+test("shows no dialogs or drafts of the old server after a reinstallation", async (t) => {
   const server = await startServer();
   t.after(() => server.close());
   server.say("boris", "ann", "Hello");
@@ -113,7 +113,7 @@ test("a server that was set up anew gets no dialogs of the old one, and its peop
   assert.deepEqual(await messages(client).locator(".messageText").allInnerTexts(), ["Who are you?", "Ann"]);
 });
 
-test("an account that the server no longer lets in is told so, instead of trying for ever", async () => {
+test("stops reconnecting if the server has blocked the account", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
   await logIn(client, "ann");
@@ -125,7 +125,7 @@ test("an account that the server no longer lets in is told so, instead of trying
   await client.page.locator("#passwordField input").waitFor();
 });
 
-test("a remembered login that breaks off is repeated until the server is back", async (t) => {
+test("repeats a remembered login until the server is back", async (t) => {
   const home = homeFolder(t);
   const file = join(home, "server.db");
   const server = await startServer({ file });

@@ -11,7 +11,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { homeFolder, startClient, startHost } from "./fixtures/client.ts";
 
-test("the client opens its window, and the page gets its answers from the host", async () => {
+test("opens the window, and answers the page's requests", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
   const servers = await client.command(CMD.ce_get_server_list);
@@ -33,7 +33,7 @@ test("the client opens its window, and the page gets its answers from the host",
   assert.deepEqual(size, [1000, 600]);
 });
 
-test("a second start brings the window forward and ends; from another desktop it can have the client there", async () => {
+test("raises the running client on a second start", async () => {
   await using client = await startClient({ env: { DISPLAY: ":0.0" } });
   await client.logged("Later starts call");
   await using second = await startHost({ home: client.home, env: { DISPLAY: ":0" } });
@@ -50,7 +50,7 @@ test("a second start brings the window forward and ends; from another desktop it
   assert.deepEqual(await Promise.all([remote.exited, client.exited]), [0, 0]);
 });
 
-test("of two starts at the same moment, also the very first ones, one shows the window and the other ends", async (t) => {
+test("opens one window if two starts happen at the same moment", async (t) => {
   const home = homeFolder(t);
   await using one = await startHost({ home });
   await using other = await startHost({ home });
@@ -63,7 +63,7 @@ test("of two starts at the same moment, also the very first ones, one shows the 
   await running.page.locator("#loginField").waitFor();
 });
 
-test("before a login, closing the window ends the client, and the next start finds the profile", async () => {
+test("ends when its window is closed before a login, and keeps the profile", async () => {
   await using client = await startClient();
   await client.closeWindow();
   assert.equal(await client.exited, 0);
@@ -74,13 +74,13 @@ test("before a login, closing the window ends the client, and the next start fin
   assert.doesNotMatch(next.log, /Update DB/);
 });
 
-test("a client that can't show its window says why, and ends", async () => {
+test("says why it can't show a window, and ends", async () => {
   await using client = await startHost({ env: { ORVANE_CHROMIUM: "/nowhere" } });
   assert.equal(await client.exited, 1);
   assert.match(client.log, /Orvane can't start\n.*No Chromium found/);
 });
 
-test("whoever can't write in his home folder reads so in a window", async (t) => {
+test("shows a message if the home folder is not writable", async (t) => {
   const env = { ...process.env, HOME: "/dev/null", ORVANE_HEADLESS: "1", ORVANE_DEVTOOLS_PORT: "9222" };
   // Without a channel, as people start it.
   const host = spawn(process.execPath, ["--import", "./shell/register.mjs", "core/main.ts"], { env, stdio: "ignore" });

@@ -1,4 +1,4 @@
 import { test } from "node:test";
 import { storm } from "./fixtures/storm.ts";
 
-test("in a storm of cuts, restarts and kills each text is in one place", () => storm(40));
+test("keeps each text in one place in a storm of cuts, restarts and kills", () => storm(40));

@@ -5,7 +5,7 @@ import { type Client, startClient } from "./fixtures/client.ts";
 import { hurry, loggedIn, logIn } from "./fixtures/session.ts";
 import { BORIS, open, openBroadcast, row } from "./fixtures/talk.ts";
 
-test("what somebody does at one computer holds at his other one", async () => {
+test("syncs two computers of the same user", async () => {
   await using server = await startServer();
   server.say("boris", "ann", "Hello!");
   await using office = await startClient({ server });

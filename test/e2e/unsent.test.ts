@@ -21,7 +21,7 @@ import {
   write,
 } from "./fixtures/talk.ts";
 
-test("what was sent into a dead line comes back, whatever is sent before that", async () => {
+test("returns texts sent on a dead connection", async () => {
   await using server = await startServer();
   for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");
   await using ann = await startClient({ server });
@@ -90,7 +90,7 @@ test("what was sent into a dead line comes back, whatever is sent before that", 
   await message(ann, "Hello!").waitFor({ state: "detached" });
 });
 
-test("whoever writes while the line breaks loses no key, and each text has its line", async () => {
+test("loses no keystroke if the connection breaks while typing", async () => {
   await using server = await startServer();
   server.say("boris", "ann", "Hello!");
   await using ann = await startClient({ server });
@@ -110,7 +110,7 @@ test("whoever writes while the line breaks loses no key, and each text has its l
   assert.match(await input(ann).inputValue(), /\nHmm$/);
 });
 
-test("whoever answers quickly while the line is broken learns which dialog has no answer", async () => {
+test("names the dialog of an unsent reply after a reconnect", async () => {
   await using server = await startServer();
   for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");
   await using ann = await startClient({ server });
@@ -128,7 +128,7 @@ test("whoever answers quickly while the line is broken learns which dialog has n
   await row(ann, OLENA).locator(".ov-unsent").waitFor();
 });
 
-test("a text is in one place whenever the program ends", async (t) => {
+test("keeps a text in one place when the program is killed", async (t) => {
   await using server = await startServer();
   const home = homeFolder(t);
   for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");
@@ -160,7 +160,7 @@ test("a text is in one place whenever the program ends", async (t) => {
   await holds(ann, "Lost");
 });
 
-test("what was written for a dialog that is gone comes back to its author", async (t) => {
+test("returns texts written for a dialog that no longer exists", async (t) => {
   await using server = await startServer();
   const home = homeFolder(t);
   const { store } = server.hub;
@@ -191,7 +191,7 @@ test("what was written for a dialog that is gone comes back to its author", asyn
   await card(ann, "Lunch?").waitFor();
 });
 
-test("a change that was lost goes on as a change, and takes no other text with it", async () => {
+test("restores a lost edit as an edit, apart from other texts", async () => {
   await using server = await startServer();
   server.say("boris", "ann", "Hello!");
   await using ann = await startClient({ server });
@@ -253,7 +253,7 @@ test("a change that was lost goes on as a change, and takes no other text with i
   assert.equal(await message(ann, "Good").locator(".messageText").innerText(), "Good");
 });
 
-test("what a page has sent when the program ends is with the server, or in the page again", async (t) => {
+test("restores a form that was sent but not received when the program ended", async (t) => {
   await using server = await startServer();
   const home = homeFolder(t);
   server.say("boris", "ann", "Hello!");

@@ -8,7 +8,7 @@ import { startServer } from "../../demo/server.ts";
 import { homeFolder, startClient, startHost } from "./fixtures/client.ts";
 import { enter, hurry, loggedIn, logIn } from "./fixtures/session.ts";
 
-test("a newer client is offered, and fetched when its user wants it", async () => {
+test("offers a newer client, and downloads it on request", async () => {
   await using server = await startServer({
     updates: { "updatelinux.zip": { version: "2999.1.1", archive: Buffer.from("a package") } },
   });
@@ -31,7 +31,7 @@ test("a newer client is offered, and fetched when its user wants it", async () =
   assert.ok(existsSync(archive));
 });
 
-test("who doesn't want the update of an unknown server, or can't get it, comes back to the login", async () => {
+test("returns to the login if an update is declined or fails", async () => {
   await using server = await startServer({ updates: { "updatelinux.zip": { version: "2999.1.1", required: true } } });
   await using client = await startClient({ server });
   const { page } = client;
@@ -45,7 +45,7 @@ test("who doesn't want the update of an unknown server, or can't get it, comes b
   await page.locator("#passwordField input").waitFor();
 });
 
-test("whoever wanted to be logged in automatically is so after the update that his first login needed", async (t) => {
+test("logs in automatically after the update that the login required", async (t) => {
   const home = homeFolder(t);
   const updates = {
     "updatelinux.zip": { version: "2999.1.1", required: true as const, archive: Buffer.from("a package") },
@@ -98,7 +98,7 @@ test("asks once before installing updates of a server that has only let the user
   await updated.exited;
 });
 
-test("an update whose package holds no newer client than the one that runs doesn't begin again without end", async (t) => {
+test("doesn't repeat an update that is no newer", async (t) => {
   const home = homeFolder(t);
   const program = "test/e2e/fixtures/installed.ts";
   const restart = async (args: string[]): Promise<string[]> => {

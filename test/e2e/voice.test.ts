@@ -9,7 +9,7 @@ import { withDevices } from "./fixtures/media.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
 import { ANN, attach, BORIS, messages, OLENA, open } from "./fixtures/talk.ts";
 
-test("a voice message is recorded while its author reads on, and can be heard by the one to whom it was sent", async () => {
+test("records a voice message while the user reads on, and plays it", async () => {
   await using server = await startServer();
   server.say("boris", "ann", "Hello!");
   server.say("olena", "ann", "Hello!");

@@ -27,7 +27,7 @@ async function told(client: Client, last: HostMessage[0], during: () => unknown)
   return messages.jsonValue();
 }
 
-test("once the page asks for it, the cross hides the window, and the tray, a key and a start bring it back", async () => {
+test("hides the window on close, and shows it from tray, shortcut or start", async () => {
   await using client = await startClient({ env: { XDG_SESSION_TYPE: "wayland" } });
   await client.page.locator("#loginField").waitFor();
   await client.page.evaluate((code) => window.orvaneHost.send("ce_CMD", [code, false]), CMD.ce_hide_or_close_by_x);
@@ -69,7 +69,7 @@ test("once the page asks for it, the cross hides the window, and the tray, a key
   assert.equal(await client.exited, 0);
 });
 
-test("where there is no badge, the title of a minimised window tells how many dialogs wait", async () => {
+test("shows the unread count in the title of a minimised window", async () => {
   await using client = await startClient({ env: { XDG_CURRENT_DESKTOP: "" } });
   const { page } = client;
   await page.locator("#loginField").waitFor();
@@ -82,7 +82,7 @@ test("where there is no badge, the title of a minimised window tells how many di
   await titled("Desk");
 });
 
-test("with a remembered login the window opens as the settings say", async () => {
+test("opens the window as the settings say after a remembered login", async () => {
   await using client = await startClient();
   await client.page.locator("#loginField").waitFor();
   await client.command(CMD.ce_set_client_settings, { GeneralMainWindow: 2 });
@@ -102,7 +102,7 @@ test("with a remembered login the window opens as the settings say", async () =>
   await hidden.page.waitForFunction(() => !ovConst.mainWindowSate.visible && !ovConst.isWindowFocused);
 });
 
-test("a broadcast that demands attention keeps the window open until it is closed", async () => {
+test("keeps the window open until an important broadcast is closed", async () => {
   await using client = await startClient();
   await client.page.evaluate((code) => window.orvaneHost.send("ce_CMD", [code, true, true]), CMD.ce_show_on_top);
   await client.called("window.setAlwaysOnTop");
@@ -113,7 +113,7 @@ test("a broadcast that demands attention keeps the window open until it is close
   assert.equal(await client.exited, 0);
 });
 
-test("what happens on the desktop reaches the page", async () => {
+test("passes desktop events to the page", async () => {
   await using client = await startClient();
   const tell = (...command: HostCommand): Promise<void> =>
     client.page.evaluate((command) => window.orvaneHost.send("ce_CMD", command), command);
@@ -176,7 +176,7 @@ test("what happens on the desktop reaches the page", async () => {
   assert.equal(images(), last);
 });
 
-test("the login code holds both passwords as the phone needs them, remembered or just typed", async () => {
+test("encodes both passwords in the login code for the phone", async () => {
   await using client = await startClient();
   const readCode = async (login: QrLogin): Promise<unknown> => {
     const [payload] = await client.command(CMD.ce_encode_qrcode_json, login);
@@ -191,7 +191,7 @@ test("the login code holds both passwords as the phone needs them, remembered or
   assert.deepEqual(await readCode({ ...login, ServerPwd }), { ...login, ServerPwd: "kept" });
 });
 
-test("a page that sends nonsense is refused, and the host lives on", async () => {
+test("survives and refuses invalid commands of the page", async () => {
   await using client = await startClient();
   const nonsense = [
     ["7040"],
@@ -212,7 +212,7 @@ test("a page that sends nonsense is refused, and the host lives on", async () =>
   assert.equal(answer, null);
 });
 
-test("before the computer sleeps the client takes leave of the server, and it comes back afterwards", async () => {
+test("logs out before the computer sleeps, and reconnects afterwards", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
   await logIn(client, "ann");
@@ -227,7 +227,7 @@ test("before the computer sleeps the client takes leave of the server, and it co
   while (!server.clients("ann").some((other) => other !== connection)) await new Promise(setImmediate);
 });
 
-test("a colleague's signal brings the window forward, but not what its user is typing in another program", async () => {
+test("raises the window for a signal, without foreign keystrokes", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
   await logIn(client, "ann");
@@ -299,7 +299,7 @@ test("a colleague's signal brings the window forward, but not what its user is t
   assert.match(await client.page.evaluate(() => String(getSelection())), /\w/);
 });
 
-test("messages leave the desktop when they are deleted, and with the user", async () => {
+test("removes notifications of deleted messages, and at logout", async () => {
   await using server = await startServer();
   await using client = await startClient({ server, env: { XDG_CURRENT_DESKTOP: "Unity" } });
   await logIn(client, "ann");
@@ -317,7 +317,7 @@ test("messages leave the desktop when they are deleted, and with the user", asyn
   assert.deepEqual((await client.called("app.setBadgeCount", 3)).args, [0]);
 });
 
-test("a profile that can't be opened is told, and ends the start", async () => {
+test("reports a profile that can't be opened, and ends", async () => {
   await using client = await startClient();
   await client.quit();
   writeFileSync(`${client.profile}/db/main.db`, "not a database at all");
