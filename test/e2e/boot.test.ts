@@ -19,7 +19,7 @@ test("starts with the host's stored values, and names a missing script", async (
   await page.evaluate(`ovComponents.root.Storage.COMMON.save("", 7, "draft", "")`);
   assert.equal(await stored("draft"), null);
 
-  // What goes wrong in the page can be read in the host's log.
+  // Errors of the page appear in the host's log.
   await page.evaluate(`setTimeout(() => nowhere()); void Promise.reject(new Error("nobody's"))`);
   await client.logged("Uncaught: ReferenceError: nowhere is not defined");
   await client.logged("Uncaught in a promise: Error: nobody's");
@@ -38,7 +38,7 @@ test("names a script missing for the login, and continues when it is there", asy
   await page.evaluate("location.reload()");
   await enter(client, "ann");
   const message = page.getByText(/Failed to fetch .*sessionUnits/);
-  // A click goes to what is seen there.
+  // Clicks reach the visible element at that position.
   await message.click();
   await page.unroute("**/sessionUnits*");
   await page.locator("#loginBtn").click();
@@ -57,7 +57,7 @@ test("keeps the language chosen on the login form over a restart", async () => {
 test("preloads only light views after the login", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
-  // The last one of them.
+  // The last script that is preloaded.
   const last = client.page.waitForRequest("**/qrCode-*");
   await logIn(client, "ann");
   await last;

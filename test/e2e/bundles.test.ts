@@ -36,7 +36,7 @@ test("sends and downloads a folder of 1,000 files despite lost requests", async 
   await message.getByText("Show all (500)").click();
   await message.getByText("999.jpg").scrollIntoViewIfNeeded();
 
-  /** Downloads what the message shows, and gives the folder that was filled. */
+  /** Downloads the files of the message. Returns the folder. */
   async function download(name: string, times: number): Promise<string> {
     boris.order("dialog", { canceled: false, filePaths: [home] });
     await message.getByRole("button", { name }).click();
@@ -52,7 +52,7 @@ test("sends and downloads a folder of 1,000 files despite lost requests", async 
   assert.ok(existsSync(asked.defaultPath), "a folder is offered");
   assert.equal(asked.buttonLabel, "Save");
   assert.deepEqual(contentOf(summer), contentOf(join(sent, "summer")));
-  // Whoever has changed something there is asked first.
+  // Changed files are only replaced after a question.
   writeFileSync(join(summer, "1.jpg"), "mine");
   boris.order("dialog", { canceled: false, filePaths: [home] });
   boris.order("dialog", { response: 1 });
@@ -105,12 +105,12 @@ test("resends an interrupted folder with its current files, but no new ones", as
     await logIn(ann, "ann");
     await open(ann, BORIS);
     server.disturb("uploading", { late: 600_000 }, 3);
-    // Electron's dialog gives the folder without its files.
+    // Electron's dialog returns only the folder, not its files.
     const devTools = await ann.page.context().newCDPSession(ann.page);
     await devTools.send("Emulation.setUserAgentOverride", { userAgent: "Electron" });
     ann.order("dialog", { canceled: false, filePaths: [plans] });
     await attach(ann, "Folder");
-    // Each of the three is waiting for its answer by then.
+    // By then, all three requests are pending.
     await ann.page.locator("#chatTransfers").getByText("12 B / 12 B").waitFor();
   }
   write("roof", "a better roof");

@@ -12,7 +12,7 @@ import { ANN, attach, BORIS, input, messages, open, openBroadcast, row, write } 
 
 const env = { ...withDevices, ORVANE_LOG: "full" };
 
-/** Ann and Boris at their computers, each with a microphone that beeps and a camera that shows a clock. */
+/** Starts clients for Ann and Boris, each with a simulated microphone and camera. */
 async function twoPeople() {
   const server = await startServer();
   server.say("boris", "ann", "Hello!");
@@ -30,14 +30,14 @@ const button = ({ page }: Client, id: string) => page.locator(`#${id}:enabled`);
 test("connects a call of two people, and lists it in their dialogs", async () => {
   await using people = await twoPeople();
   const { ann, boris, server } = people;
-  // Boris has forgotten his headset, and plugs it in when he is not heard.
+  // Boris has no microphone at first, and plugs one in during the call.
   const plugIn = await unplug(boris);
   await attach(ann, "Voice message");
   await ann.page.getByText("Start recording").click();
   await ann.page.getByText("Stop recording").waitFor();
   await button(ann, "toolAudioCall").click();
   await button(boris, "takeVoice").click();
-  // What is said in the call is not part of the message.
+  // The call's sound is not recorded into the voice message.
   await ann.page.locator("#voiceMessage").getByText("Send", { exact: true }).click();
   await boris.page.getByText("No microphone can be used").waitFor();
   await receives(boris, "audio");
@@ -45,7 +45,7 @@ test("connects a call of two people, and lists it in their dialogs", async () =>
   await plugIn();
   await receives(ann, "audio");
   await boris.page.locator("#muteCall:not(.active)").waitFor();
-  // Ann has called from another device, too.
+  // Ann also calls from another device.
   const busy = { UINFrom: server.uin("ann"), UINTo: server.uin("boris"), Duration: -1, State: 10, Type: 0 };
   server.say("ann", "boris", JSON.stringify(busy), CMD.msgType.MEDIA_CALL);
   await messages(ann).getByText("busy").waitFor();
@@ -56,13 +56,13 @@ test("connects a call of two people, and lists it in their dialogs", async () =>
   await button(ann, "muteCall").click();
   await ann.page.keyboard.press("Enter");
   await messages(ann).getByText("Better in writing").waitFor();
-  // Another microphone in the middle; what was muted stays muted until it is wanted again.
+  // Changing the microphone during the call keeps it muted.
   await ann.page.locator(".ov-call-devices").first().click();
   await ann.page.getByRole("menuitem", { name: "Fake Audio Input 2" }).click();
   const speaksInto = (name: string) =>
     ann.page.waitForFunction((name) => connections.at(-1)?.getSenders()[0]?.track?.label === name, name);
   await speaksInto("Fake Audio Input 2");
-  // One that is pulled out gives way to the system's, and is taken again when it is back.
+  // An unplugged microphone is replaced by the system's default, and used again when it is back.
   await ann.page.evaluate(() => {
     const track = connections.at(-1)?.getSenders()[0]?.track;
     track?.stop();
@@ -73,7 +73,7 @@ test("connects a call of two people, and lists it in their dialogs", async () =>
   await speaksInto("Fake Audio Input 2");
   await button(ann, "muteCall").click();
   await receives(boris, "audio");
-  // A device that can't be had leaves the old one, and is not shown as chosen.
+  // If a device can't be opened, the old one stays in use and selected.
   await ann.page.evaluate(() => {
     navigator.mediaDevices.getUserMedia = async () => Promise.reject(new DOMException("", "NotReadableError"));
   });
@@ -84,12 +84,12 @@ test("connects a call of two people, and lists it in their dialogs", async () =>
   await receives(boris, "audio");
   await ann.page.getByRole("button", { name: "Stop recording" }).click();
   await ann.page.getByRole("button", { name: "Record the call" }).waitFor();
-  // To close the window ends no call: whoever does learns it, and finds back.
+  // Closing the window doesn't end the call. A notification leads back to it.
   await ann.closeWindow();
   assert.match(JSON.stringify((await ann.called("Notification.show")).args), /The call goes on/);
   ann.order("notification", "click");
   await ann.page.waitForFunction(() => ovConst.mainWindowSate.visible);
-  // Whoever was writing elsewhere goes on there.
+  // The focus stays in the field where the user was typing.
   await button(ann, "btn_Search").click();
   const field = ann.page.locator("#globalSearch input:focus");
   await field.waitFor();
@@ -166,7 +166,7 @@ test("leaves nothing of an ended call, and allows the next one", async () => {
       async () => {
         server.push("ann", CMD.sc_error, { ErrNum: 279 });
         await ann.page.locator("vaadin-notification-card").filter({ hasText: "#279" }).getByRole("button").click();
-        // Before the client itself gives it up.
+        // Sooner than the client's own timeout.
         await button(ann, "toolAudioCall").waitFor({ timeout: 10_000 });
       },
     ],
@@ -174,7 +174,7 @@ test("leaves nothing of an ended call, and allows the next one", async () => {
       "the called one loses his server in the middle",
       async () => {
         await talk();
-        // He hangs up on a dead line, and once more on the next one.
+        // The request to hang up is lost, and repeated after the reconnect.
         const hungUp = server.lose(CMD.cs_media_call_close);
         await reconnect(boris, () => server.cut("boris"));
         await hungUp;
@@ -184,26 +184,26 @@ test("leaves nothing of an ended call, and allows the next one", async () => {
   for (const [how, end] of ends) {
     if (how.includes("before")) server.lose(CMD.cs_media_call);
     await button(ann, "toolAudioCall").click();
-    // It comes up under the second half of a double click.
+    // The button appears under the second click of a double click.
     await ann.page.locator("#toolStopCall").dispatchEvent("click", { detail: 2 });
     await end();
     for (const client of [ann, boris]) await isFree(client);
   }
-  // Two who call each other at the same moment have one call.
+  // Two users who call each other at the same moment get one call.
   const second = Promise.withResolvers<void>();
   server.delay(CMD.cs_media_call, () => second.promise);
   server.delay(CMD.cs_media_call, async () => second.resolve());
   await Promise.all([ann, boris].map((client) => button(client, "toolAudioCall").click()));
-  // What strangers and former calls send is nothing to it. Nobody answers in the moment in which it comes up.
+  // Signals of strangers and former calls are ignored. The card takes no clicks in its first moment.
   await boris.page.locator("#incomingCall:not([inert])").waitFor();
-  // In a form Tab leads to the next field, and what is typed there answers no call.
+  // In a form, Tab moves to the next field, and keystrokes don't answer the call.
   await boris.page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "UserProfile" }]));
   await boris.page.locator("#upFirstName input").focus();
   await boris.page.keyboard.press("Tab");
   assert.equal(await boris.page.evaluate(() => document.activeElement?.closest("[id]")?.id), "upMiddleName");
   await boris.page.keyboard.press("Escape");
   await boris.page.locator("#enterChatTextChatFrame:focus").waitFor();
-  // Whoever uses the keyboard is in the conversation, and two steps away from an answer.
+  // The focus is in the conversation, and two Tabs away from the answer button.
   await ann.page.locator("#enterChatTextChatFrame:focus").waitFor();
   for (const id of ["incomingCall", "takeVoice"]) {
     await boris.page.keyboard.press("Tab");
@@ -216,20 +216,20 @@ test("leaves nothing of an ended call, and allows the next one", async () => {
   }
   await boris.page.getByText("Missed call from Олена").first().waitFor();
   assert.ok((await boris.page.getByText("Missed call from Олена").count()) < 10);
-  // At first neither knows where to find the other.
+  // The first ICE candidates are lost.
   server.lose(CMD.cs_media_ice_candidate, 8);
-  // Whoever answers in the middle of his profile still has it to save.
+  // Answering a call keeps unsaved changes of the profile.
   await boris.page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "UserProfile" }]));
   await boris.page.locator("#upWorkOffice input").fill("215");
   await talk();
   await button(boris, "saveProfile").click();
   await button(boris, "closePage").click();
   await receives(boris, "audio");
-  // A window that can't be closed yet doesn't keep him from hanging up.
+  // The user can hang up behind a window that can't be closed yet.
   broadcast(server.hub, 3, { people: [server.uin("boris")], type: 2, text: "Who comes?" });
   await openBroadcast(boris);
   await boris.page.locator("#BroadcastWindow textarea").waitFor();
-  // Nor does a notice tell any longer that the call goes on.
+  // The notification of the hidden call is removed, too.
   await ann.closeWindow();
   await ann.called("Notification.show");
   await button(boris, "cancelCall").click();
@@ -253,7 +253,7 @@ test("relays a video call, and restores it after a cut", async () => {
     return camera?.getParameters().degradationPreference;
   });
   assert.equal(preference, "balanced");
-  // What is written to somebody whose window is full of pictures is read when he has seen it.
+  // Messages that arrive behind full-screen video stay unread until they are visible.
   await input(ann).focus();
   await button(ann, "minMaxScreen").click();
   await input(boris).focus();
@@ -263,7 +263,7 @@ test("relays a video call, and restores it after a cut", async () => {
   await button(ann, "muteCall").click();
   await ann.page.keyboard.press("Escape");
   await unread.waitFor({ state: "detached" });
-  // Her next key is for her answer, and not for the microphone.
+  // The next keystroke goes to the message, not to the microphone button.
   await ann.page.locator("#enterChatTextChatFrame:focus").waitFor();
   await button(ann, "muteCall").click();
   server.relay.isCut = true;
@@ -272,7 +272,7 @@ test("relays a video call, and restores it after a cut", async () => {
   await ann.page.getByText("Connected again").waitFor();
   await Promise.all([receives(ann, "video"), receives(boris, "audio")]);
 
-  // A headset that is pulled out gives way to the system's loudspeaker.
+  // An unplugged headset is replaced by the system's speaker.
   await ann.page.locator(".ov-call-combo:has(#speakerCall) .ov-call-devices").click();
   await ann.page.getByRole("menuitem", { name: "Fake Audio Output 2" }).click();
   const film = ann.page.locator("#videoStreamName");
@@ -284,7 +284,7 @@ test("relays a video call, and restores it after a cut", async () => {
   });
   while (await sink()) await ann.page.waitForTimeout(100);
 
-  // Where the line doesn't come back the call ends. A test has no half minute to wait for that.
+  // The call ends if the connection doesn't come back. The timeout is shortened for the test.
   await ann.page.evaluate(() => {
     const { setTimeout: wait } = window;
     Object.assign(window, { setTimeout: (work: () => void, time = 0) => wait(work, time === 30_000 ? 100 : time) });
@@ -300,7 +300,7 @@ test("shows the user's camera with a blurred background in the settings", async 
   await logIn(ann, "ann");
   await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "Settings" }]));
   await page.locator("#blurTestButton").click();
-  // Only pictures that went through the model have their size.
+  // Only frames processed by the model have its size.
   await page.waitForFunction(
     () => (document.querySelector<HTMLVideoElement>("#blurTest video")?.videoWidth ?? 0) > 100,
   );

@@ -11,10 +11,10 @@ import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn, reconnect, stored } from "./fixtures/session.ts";
 import { attachFiles, card, choose, message, openBroadcast, write } from "./fixtures/talk.ts";
 
-/** No colleague puts in a word while a test counts and steps. */
+/** Simulated users are silent during the test. */
 const quiet = { pace: 1000 };
 
-/** "Everyone" of the demo's conferences. */
+/** The demo's conference "Everyone". */
 const EVERYONE = 1;
 
 const row = (page: Page, name: string) => page.locator(".ov-rows .ov-item", { hasText: name });
@@ -23,7 +23,7 @@ const unread = async (page: Page, name: string) =>
   Number((await row(page, name).locator(".ov-badge").allTextContents())[0] ?? 0);
 const width = async (page: Page, id: string) => (await page.locator(id).boundingBox())?.width;
 
-/** Any tool will do: the window only needs somebody who answers for it. */
+/** Any tool will do. */
 async function logInWithTool(client: Client): Promise<void> {
   await client.page.locator("#Login").waitFor();
   await client.page.evaluate(() => ovComponents.root.$on("showCommonContacts", () => {}));
@@ -54,14 +54,14 @@ test("raises unread counters with messages, and clears them on opening", async (
   assert.equal(await page.locator(".ov-rows [aria-selected=true]").count(), 1);
   server.say("maya", EVERYONE, "And this you don't");
   await row(page, "Everyone").locator(".ov-badge").getByText("1", { exact: true }).waitFor();
-  // Steps that follow each other at once count as one.
+  // Steps within a short time are stored as one.
   await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 100)));
   await page.keyboard.press("Control+PageUp");
   await openRow(page, "Everyone").waitFor();
   const badge = page.locator("#arcChannelsListDialogs .ov-badge");
   await badge.first().waitFor({ state: "detached" });
 
-  // Nobody sees what comes behind a broadcast before that is closed.
+  // Messages behind a broadcast stay unread until it is closed.
   broadcast(server.hub, server.uin("maya"), { people: [server.uin("ann")], type: 0, text: "Lunch!" });
   await openBroadcast(client);
   await page.locator("#BroadcastWindow").getByText("Lunch!").waitFor();
@@ -70,7 +70,7 @@ test("raises unread counters with messages, and clears them on opening", async (
   await page.locator("#closeBroadcast").click();
   await badge.first().waitFor({ state: "detached" });
 
-  // A new conference takes the place of its page, and the dialog behind that stays unread.
+  // A new conference replaces its form, and the dialog behind the form stays unread.
   await page.locator("#createChannel").click();
   server.say("maya", EVERYONE, "Nor this");
   await badge.first().waitFor();
@@ -81,7 +81,7 @@ test("raises unread counters with messages, and clears them on opening", async (
   await row(page, "Everyone").click();
   await badge.first().waitFor({ state: "detached" });
 
-  // What comes while the user is elsewhere waits to be read, also after a lost connection.
+  // Messages stay unread while the window has no focus, also after a reconnect.
   client.order("focus", false);
   await page.waitForFunction(() => !ovConst.isWindowFocused);
   server.say("maya", EVERYONE, "Where are you?");
@@ -89,7 +89,7 @@ test("raises unread counters with messages, and clears them on opening", async (
   await reconnect(client, () => server.cut("ann"));
   server.say("maya", EVERYONE, "Hello?");
   await badge.getByText("2", { exact: true }).first().waitFor();
-  // A dialog that opens by itself meanwhile is seen by nobody.
+  // A dialog that opens by itself meanwhile stays unread.
   await page.evaluate(
     (dialogs) => {
       for (const dialog of dialogs) ovComponents.root.$broadcast("selectDialog", [dialog]);
@@ -110,7 +110,7 @@ test("opens no other dialog while typing when a conference is closed", async () 
   const standup = addConference(server.hub.store, { name: "Standup", owner: ann, members: [ann] });
   await logIn(client, "ann");
   const end = (UID: number) => server.push("ann", CMD.sc_kill_txt_ch, { UID });
-  // Nor does it before that, while the mouse is on its way to the input.
+  // Nor does it open while the mouse is moving.
   await row(page, "Standup").click();
   await openRow(page, "Standup").waitFor();
   await page.locator(".ov-frame:not([data-away])").click();
@@ -128,7 +128,7 @@ test("opens no other dialog while typing when a conference is closed", async () 
   await openRow(page, "Alder").waitFor();
   await write(client, "Hello");
   await message(client, "Hello").waitFor();
-  // It is still on its way when the conference ends.
+  // The message is still in flight when the conference is closed.
   server.lose(CMD.cs_put_msg2txt_channel);
   await write(client, "See you");
   server.disturb("uploading", { late: 600_000 });
@@ -143,7 +143,7 @@ test("opens no other dialog while typing when a conference is closed", async () 
   await page.keyboard.type("us");
   assert.equal(await page.locator(".ov-rows [aria-selected=true]").count(), 0);
   assert.equal(await page.locator("textarea:visible").count(), 0);
-  // There is no way back to what he wrote, so he gets it.
+  // The dialog is gone, so its draft is offered to the user.
   await card(client, "You were writing there").click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Copy" }).click();
   await row(page, "Maya Lindqvist").click();
@@ -151,7 +151,7 @@ test("opens no other dialog while typing when a conference is closed", async () 
   await page.locator("#enterChatTextChatFrame").press("Control+V");
   assert.equal(await page.locator("#enterChatTextChatFrame").inputValue(), "See you\nBetween \nHello all");
 
-  // Nor from the page that he has opened since.
+  // Nor does it close the page that the user has opened since.
   await row(page, "Кава").click();
   const last = await openRow(page, "Кава").getAttribute("id");
   await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "SendBroadcast" }]));
@@ -188,7 +188,7 @@ test("restores the window's columns, lists and tools", async (t) => {
   await page.locator("#arcChannelsListDialogs [aria-expanded=false]").waitFor();
   await page.locator("#btn_CommonContacts[aria-pressed=false]").waitFor();
   assert.equal(await width(page, "#leftSide"), 280);
-  // Whatever is brought into view, the window itself has nowhere to scroll.
+  // The window itself never scrolls.
   assert.equal(await page.evaluate(() => document.documentElement.scrollHeight - innerHeight), 0);
 });
 
@@ -249,7 +249,7 @@ test("shows hundreds of errors on one card, and the latest of hundreds of toasts
   for (let n = 0; n < 100; n++) server.push("ann", CMD.sc_error, { ErrNum: n % 2 ? 5 : 8 });
   server.say("boris", "ann", "After all of them");
   await page.locator("#dialogsListDialogs").getByText("After all of them").waitFor();
-  // The first one has opened whole, since the user does nothing.
+  // The first error opens as a box, because the user is idle.
   await page.getByRole("alertdialog").getByRole("button").click();
   await card(client, "(50) +1").click();
   await card(client, "(49)").click();
@@ -309,7 +309,7 @@ test("moves no row away from a moving mouse", async () => {
   server.say("olena", "ann", "Third");
   await row(1, "Third").waitFor();
   await row(0, "Second").waitFor();
-  // Nor does a new conference, for which the list above becomes longer.
+  // Nor does a new conference, which makes the list above longer.
   const top = async () => (await page.locator("#dialogsListDialogs").boundingBox())?.y ?? 0;
   const before = await top();
   const { id: UID } = addConference(server.hub.store, { name: "Beta", owner: 1, members: [] });
@@ -317,7 +317,7 @@ test("moves no row away from a moving mouse", async () => {
   await page.locator("#channelsListDialogs").getByText("Beta").waitFor();
   assert.equal(await top(), before);
 
-  // Nor does who comes and goes move a member of the conference.
+  // Nor do members who join or leave move a row.
   await page.locator("#dUID-1").click();
   const member = (at: number, uin: number) => page.locator(`#member-${uin}:nth-child(${at})`);
   await member(2, 2).waitFor();
@@ -330,7 +330,7 @@ test("moves no row away from a moving mouse", async () => {
   await stopMouse(hand);
   await row(0, "Third").waitFor();
   await member(1, 3).waitFor();
-  // Enter means whom the keys have chosen, wherever he stands by then.
+  // Enter opens the person selected by keyboard, even if their row has moved.
   await page.locator("[role=listbox]", { has: member(1, 3) }).focus();
   await page.keyboard.press("ArrowDown");
   await page.evaluate(() => void ovComponents.root.$broadcast("removeUserFromConf", ["3"]));
@@ -338,7 +338,7 @@ test("moves no row away from a moving mouse", async () => {
   await page.keyboard.press("Enter");
   await page.locator("#dUIN-2[aria-selected=true]").waitFor();
 
-  // Nor does anybody who is found late take the place of somebody else.
+  // Nor do late search results replace a row.
   const found = (hasText: string) => page.locator("#Search .ov-item", { hasText });
   await page.locator("#btn_Search").click();
   await page.keyboard.type("boris");
@@ -350,7 +350,7 @@ test("moves no row away from a moving mouse", async () => {
   await stopMouse(hand);
   await found("UIN: 3").waitFor();
 
-  // Nor do the people of one list push away those of the next, from whom a broadcast's recipients are chosen.
+  // Nor do the lists in which the recipients of a broadcast are chosen.
   await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "SendBroadcast" }]));
   hand = await moveMouse();
   server.delay(CMD.cs_get_users_list, () => page.waitForTimeout(400));

@@ -34,7 +34,7 @@ test("inserts phrases, emoji and code at the caret", async () => {
   await keyboard.press("Enter");
   await ann.page.locator("#smilesWindow").waitFor({ state: "detached" });
 
-  // Whoever puts the menu away goes on writing, also with a blank.
+  // After closing the menu, keystrokes go to the message again, also a space.
   const entry = ann.page.getByRole("menuitem", { name: "Code" });
   await ann.page.locator("#clipPopupButton").click();
   await entry.waitFor();
@@ -43,14 +43,14 @@ test("inserts phrases, emoji and code at the caret", async () => {
   await keyboard.type(" so");
   await holds(ann, " so");
 
-  // The longest line holds the window up no longer than a short one.
+  // A very long line doesn't block the window.
   await ann.page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   await ann.page.evaluate((text) => navigator.clipboard.writeText(text), "слово ".repeat(50_000));
   await input(ann).press("Control+v");
   await keyboard.press("Enter");
   await message(ann, "слово слово").waitFor();
 
-  // The key that puts the smileys away leaves the change alone.
+  // Esc closes the emoji picker, but not the edit.
   await choose(ann, message(ann, "right?"), "Modify message");
   await ann.page.locator("#smileysButton").click();
   await ann.page.locator("#smilesWindow [value='😃']").first().click();
@@ -60,7 +60,7 @@ test("inserts phrases, emoji and code at the caret", async () => {
   await keyboard.press("Escape");
   await holds(ann, "");
 
-  // What is marked is copied with its smileys, and without the colours of the dark theme.
+  // Selected text is copied with its emoji, and without the colours of the dark theme.
   await ann.page.evaluate(() => document.body.classList.add("dark"));
   await message(ann, "right?").locator(".messageText").click({ clickCount: 3 });
   await keyboard.press("Control+c");
@@ -79,7 +79,7 @@ test("inserts phrases, emoji and code at the caret", async () => {
       clipboardData.setData("text/plain", code);
       area.dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
     }, code);
-  // A whole file takes no minutes, and is taken back with one key.
+  // Pasting a whole file is quick, and can be undone in one step.
   const began = performance.now();
   await paste("  a < b;\n".repeat(5000));
   assert.equal((await area.inputValue()).length, 35_000);
@@ -87,7 +87,7 @@ test("inserts phrases, emoji and code at the caret", async () => {
   assert.ok(performance.now() - began < 20_000);
   await paste("    if (a) {\r\n      b();\r\n \r\n    }");
   const code = "if (a) {\n  b();\n\n}";
-  // What was not sent waits there.
+  // Unsent code is still in the window.
   await keyboard.press("Escape");
   await area.waitFor({ state: "detached" });
   await attach(ann, "Code");
@@ -99,14 +99,14 @@ test("inserts phrases, emoji and code at the caret", async () => {
   await open(boris, ANN);
   assert.equal(await message(boris, "if (a)").locator("pre").innerText(), code);
 
-  // The phrases are kept for all devices.
+  // Phrases are stored on the server for all devices.
   await using phone = await startClient({ server });
   await logIn(phone, "ann");
   await open(phone, BORIS);
   await input(phone).press("Alt+2");
   await holds(phone, "a <b> & c");
 
-  // Whoever changes one there takes none back that was changed here meanwhile.
+  // Changing a phrase there doesn't revert one that was changed here.
   for (const [client, number] of [[ann, 3] as const, [phone, 4] as const]) {
     await attach(client, "Quick message", "Edit phrases");
     const field = client.page.locator(`#quickPhrases input[name='${number}']`);

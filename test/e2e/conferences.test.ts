@@ -9,7 +9,7 @@ import { isFree, receives, unplug, watchConnections, withDevices } from "./fixtu
 import { logIn } from "./fixtures/session.ts";
 import { input, openBroadcast } from "./fixtures/talk.ts";
 
-/** Ann, Boris and Olena in their conference, each with a microphone and a camera. */
+/** Starts clients for the members of a conference, each with a microphone and a camera. */
 async function team(logins = ["ann", "boris", "olena"]) {
   const server = await startServer();
   const uins = logins.map((login) => server.uin(login));
@@ -36,18 +36,18 @@ test("connects three people, and continues when one leaves and returns", async (
   await using people = await team();
   const { server, ann, boris, olena, all } = people;
   await boris.page.setViewportSize({ width: 1600, height: 900 });
-  // Among the members each sees himself as the others do.
+  // Members see themselves in the list as others do.
   await ann.page.locator("#ownHead").click();
   await ann.page.getByRole("menuitem", { name: "Away" }).click();
   for (const { page } of all) await page.locator("#ConfUserList .statusAway").waitFor();
   await begin(ann, "Voice conference");
   await boris.page.locator("#joinMediaConf").click();
   await olena.page.locator("#joinMediaConf").click();
-  // The button to leave comes up under the second half of a double click.
+  // The leave button appears under the second click of a double click.
   await olena.page.locator("#leaveMediaConf").dispatchEvent("click", { detail: 2 });
   await Promise.all(all.map((client) => receives(client, "audio", 2)));
 
-  // His controls stay in view when the window gets smaller.
+  // The controls stay visible in a smaller window.
   await boris.page.setViewportSize({ width: 700, height: 500 });
   await boris.page.locator(".ov-call-devices").first().click();
   await boris.page.getByRole("menuitem", { name: "Fake Audio Input 2" }).click();
@@ -58,7 +58,7 @@ test("connects three people, and continues when one leaves and returns", async (
   await boris.page.setViewportSize({ width: 1600, height: 900 });
   await isFree(boris);
   await receives(ann, "audio", 1);
-  // Her computer is busy, so she presses twice: the way back in comes up in the same place.
+  // She clicks twice, and the join button appears in the same position.
   const leave = await olena.page.locator("#leaveMediaConf").boundingBox();
   const devTools = await olena.page.context().newCDPSession(olena.page);
   const busy = olena.page.evaluate(() => {
@@ -69,12 +69,12 @@ test("connects three people, and continues when one leaves and returns", async (
     return devTools.send("Input.dispatchMouseEvent", { type, ...place, button: "left", clickCount: 1 });
   });
   await Promise.all([busy, ...presses]);
-  // He comes back with the same microphone, and sees himself among the participants.
+  // Boris returns with the same microphone, and is in the list of participants.
   await boris.page.locator("#joinMediaConf").click();
   await speaksInto("Fake Audio Input 2");
   await boris.page.locator(`#mediaMember-${server.uin("boris")}`).waitFor();
   assert.equal(await olena.page.locator("#leaveMediaConf").count(), 0);
-  // Whoever comes moves nobody under a hand that is about to press.
+  // A new participant doesn't move the rows under the mouse.
   const isSeen = await boris.page.evaluate(async () => {
     const { root } = ovComponents;
     dispatchEvent(new PointerEvent("pointermove"));
@@ -94,7 +94,7 @@ test("connects three people, and continues when one leaves and returns", async (
 test("allows a return after a lost connection, but no second device", async () => {
   await using people = await team(["ann", "boris", "boris"]);
   const { server, ann, boris, olena: second } = people;
-  // He looks fifty times as often who is there.
+  // Checks the participants fifty times as often.
   await boris.page.evaluate(() => {
     const { setInterval } = globalThis;
     const sooner = (run: () => void, pause: number) => setInterval(run, pause / 50);
@@ -106,7 +106,7 @@ test("allows a return after a lost connection, but no second device", async () =
   await second.page.locator("#joinMediaConf").click();
   await second.page.getByText("already connected to this conference from another device").waitFor();
 
-  // Whoever writes keeps what stands beside the conversation.
+  // The tool beside the conversation stays open while the user types.
   await input(ann).fill("Is anybody there?");
   server.cut("ann");
   await isFree(ann);
@@ -114,13 +114,13 @@ test("allows a return after a lost connection, but no second device", async () =
   await ann.page.locator("#joinMediaConf").click();
   await Promise.all([receives(ann, "audio"), receives(boris, "audio")]);
   assert.equal(await second.page.locator("#cPanel").count(), 0);
-  // Where nobody can tell that he is there, his newer connection takes the place of the earlier one.
+  // If the list of participants is missing, the newer connection replaces the earlier one.
   void server.lose(CMD.cs_get_media_conf_user_list);
   await second.page.locator("#joinMediaConf").click();
   await isFree(boris);
   await Promise.all([receives(ann, "audio"), receives(second, "audio")]);
 
-  // Who looks on from outside sees who is there, too.
+  // Members who haven't joined see the participants, too.
   await boris.page.evaluate(() => void ovComponents.root.$broadcast("toggleTool", ["MediaConfUsers"]));
   const member = boris.page.locator(`#mediaMember-${server.uin("boris")}`);
   await member.waitFor();
@@ -151,7 +151,7 @@ test("restores a broken media connection, with the microphone still off", async 
   await boris.page.locator("#muteCall.active").click();
   await receives(ann, "audio");
 
-  // Without a microphone he is shown as silent, and a click doesn't change that.
+  // Without a microphone the member is shown as muted, and a click doesn't change that.
   const plugIn = await unplug(boris);
   await boris.page.locator("#muteCall.active").click();
   const mark = ann.page.locator(`#mediaMember-${server.uin("boris")} .fa-microphone-slash`);
@@ -169,7 +169,7 @@ test("sends a large picture only while a member enlarges it", async () => {
   await boris.page.locator("#joinMediaConf").click();
   await Promise.all([receives(ann, "video"), receives(boris, "video")]);
 
-  // The server notices only now that his line of before was dead.
+  // The server only now notices that the earlier connection is dead.
   const UIN = server.uin("boris");
   const tile = ann.page.locator(`.ov-video-tile[data-uin="${UIN}"]`);
   const about = { UID: await ann.page.evaluate(() => ovComponents.root.GetChatID()), UIN };
@@ -188,13 +188,14 @@ test("sends a large picture only while a member enlarges it", async () => {
   const [small = 0, large = 0] = await receives(ann, "video", 2);
   assert.ok(large > small, `${small} and ${large} pixels`);
 
-  // He goes on without a picture, and comes back as large as he was.
+  // After turning the camera off and on, the picture is as large as before.
   await boris.page.locator("#cameraCall").click();
   await tile.locator("video").waitFor({ state: "hidden" });
   await boris.page.locator("#cameraCall").click();
   await receives(ann, "video", 2);
 
-  // The key leaves full screen, then the spotlight, and not the program. Nobody writes behind the pictures.
+  // Esc leaves full screen, then the enlarged picture, and doesn't hide the window. Keystrokes don't reach the input
+  // behind the pictures.
   await ann.page.locator("#minMaxScreen").click();
   await ann.page.keyboard.press("m");
   for (const mode of ["full", "float"]) {
@@ -216,7 +217,7 @@ test("sends a large picture only while a member enlarges it", async () => {
     assert.ok(tries < 100, "the large picture is still sent");
     await boris.page.waitForTimeout(100);
   }
-  // A window that can't be closed yet doesn't keep him from muting himself.
+  // The user can mute the microphone behind a window that can't be closed yet.
   broadcast(server.hub, server.uin("olena"), { people: [UIN], type: 2, text: "Who comes?" });
   await openBroadcast(boris);
   await boris.page.locator("#BroadcastWindow textarea").waitFor();
@@ -252,7 +253,7 @@ test("lets a webinar's leader grant and revoke speaking and presenting", async (
   await begin(ann, "Webinar");
   await boris.page.locator("#joinMediaConf").click();
   await status(boris, "Listener");
-  // While she is away nobody who comes asks for the word in vain.
+  // While the leader is away, members can't ask to speak.
   await ann.page.locator("#leaveMediaConf").click();
   await olena.page.locator("#joinMediaConf").click();
   await status(olena, "No organizer");
@@ -261,14 +262,14 @@ test("lets a webinar's leader grant and revoke speaking and presenting", async (
   await ann.page.locator("#joinMediaConf").click();
   await status(boris, "Listener");
 
-  // Boris is invited to speak, and learns it in another program, too.
+  // Boris gets a notification of the invitation in another program.
   boris.order("focus", false);
   await rowOf(ann, "boris").getByRole("button", { name: "Invite to speak" }).click();
   assert.match(JSON.stringify((await boris.called("Notification.show")).args), /invites you to speak/);
   boris.order("focus", true);
   await boris.page.locator("#declineWebinarInvitation").click();
 
-  // Boris gets the stage, and shows his screen; nobody hears him before he turns his microphone on.
+  // Boris presents a screen, with the microphone off at first.
   ann.order("focus", false);
   await boris.page.locator("#webinarRequestMediaBtn").click();
   assert.match(JSON.stringify((await ann.called("Notification.show")).args), /Speak requests/);
@@ -290,7 +291,7 @@ test("lets a webinar's leader grant and revoke speaking and presenting", async (
     await status(boris, shown);
   }
 
-  // Wherever he goes, he sees that he is on air, and can end it in the middle of a sentence.
+  // The controls stay visible on all pages, and work while the user types.
   const { page } = boris;
   await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "SendBroadcast" }]));
   await page.locator("#broadcastText").fill("To");
@@ -301,16 +302,16 @@ test("lets a webinar's leader grant and revoke speaking and presenting", async (
   await page.locator("#webinarVoiceToggleBtn[aria-pressed=false]").waitFor();
   await page.locator(".ov-webinar-afloat").waitFor({ state: "detached" });
 
-  // The server notices only now that a line of his was dead.
+  // The server only now notices that an earlier connection is dead.
   const UID = await ann.page.evaluate(() => ovComponents.root.GetChatID());
   server.push("ann", CMD.sc_media_conf_leave, { UID, UIN: server.uin("boris"), CID: "before" });
-  // Olena comes later, and learns who presents.
+  // Olena joins later, and sees who presents.
   await olena.page.locator("#joinMediaConf").click();
   await receives(olena, "video");
   await rowOf(olena, "boris").getByText("Presenter").waitFor();
   await olena.page.locator("#webinarMediaVideo").waitFor();
 
-  // Who leads the webinar goes and comes back, then crashes, and comes back: the others go on, and he leads it again.
+  // The leader leaves and returns, then crashes and returns. The others continue, and she leads again.
   await ann.page.locator("#leaveMediaConf").click();
   await status(olena, "No organizer");
   await ann.page.locator("#joinMediaConf").click();
@@ -323,7 +324,7 @@ test("lets a webinar's leader grant and revoke speaking and presenting", async (
   await again.page.locator("#joinMediaConf").click();
   await status(olena, "Listener");
   await boris.page.locator("#webinarVoiceToggleBtn").click();
-  // Both are about to mute him. She is quicker, and his click doesn't bring him back on air.
+  // Both mute the member at the same moment. The second click must not unmute them.
   const late = boris.page.evaluate(async () => {
     const toggle = () => document.querySelector<HTMLElement>("#muteCall.active");
     while (!toggle()) await new Promise(requestAnimationFrame);

@@ -20,7 +20,7 @@ test("finds people in the organisation, and opens their dialogs", async () => {
   await page.getByRole("tab", { name: "Actions" }).click();
   await page.locator("#btn_CommonContacts").click();
   await row(page, "Noah Fischer").click();
-  // The second half of a double click presses nothing in the card that has come up under it.
+  // The second click of a double click doesn't reach the card that has just opened.
   await page.locator("#btnSendSignal").hover();
   await page.mouse.down({ clickCount: 2 });
   await page.mouse.up({ clickCount: 2 });
@@ -30,9 +30,9 @@ test("finds people in the organisation, and opens their dialogs", async () => {
   const list = Promise.withResolvers<void>();
   server.delay(CMD.cs_get_common_contacts_list, () => list.promise);
   await page.locator("#btn_CommonContacts").click();
-  // Otherwise the partner's card takes their place.
+  // Otherwise the partner's card would replace them.
   await page.locator("#pinCommonContacts").click();
-  // A list that comes while somebody is being pressed takes no click away.
+  // A list that arrives during a click doesn't swallow it.
   await row(page, "Hanna Weber").hover();
   await page.mouse.down();
   list.resolve();
@@ -43,7 +43,7 @@ test("finds people in the organisation, and opens their dialogs", async () => {
 
   await page.locator("#treeContactsCommonContacts input").focus();
   await page.keyboard.press("ArrowDown");
-  // What is typed in the tree goes into the field above.
+  // Text typed in the tree goes into the search field.
   await page.keyboard.type("fischer no");
   await row(page, "Hanna Weber").waitFor({ state: "hidden" });
   assert.deepEqual((await rows(page).locator(".ov-cut").allInnerTexts()).sort(), [
@@ -53,16 +53,15 @@ test("finds people in the organisation, and opens their dialogs", async () => {
   ]);
   await page.keyboard.press("Enter");
   await dialog(page, "Noah Fischer").waitFor();
-  // The key has opened the dialog, and writes nothing in it.
+  // The key opens the dialog, and types nothing into it.
   assert.equal(await page.locator("#enterChatTextChatFrame").inputValue(), "");
-  // The arrow goes past the groups, to the first person who was found.
-  // The field is free for the next name.
+  // The arrow key skips groups, and selects the first person found.
   await page.locator("#treeContactsCommonContacts input").click();
   await page.keyboard.type("priya");
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
   await dialog(page, "Priya Nair").waitFor();
-  // The way to an entry of a submenu leads over others.
+  // The mouse crosses other entries on its way to a submenu.
   await row(page, "Priya Nair").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Invite to" }).hover();
   const { x = 0, y = 0 } = (await page.getByRole("menuitem", { name: "Кава та обід" }).boundingBox()) ?? {};
@@ -72,7 +71,7 @@ test("finds people in the organisation, and opens their dialogs", async () => {
   await page.mouse.up();
   await page.locator(".ov-item", { hasText: "Кава та обід" }).getByText("New members").waitFor();
 
-  // Noah is not there.
+  // Noah is offline.
   await page.evaluate(() => void Object.assign(ovConst.ClientSettings, { GeneralOnlyOnlineInCommonContacts: 1 }));
   const search = page.locator("#treeContactsCommonContacts input");
   await search.fill("noah");
@@ -82,10 +81,10 @@ test("finds people in the organisation, and opens their dialogs", async () => {
   await row(page, "Hanna Weber").waitFor();
   assert.equal(await row(page, "Noah Fischer").count(), 0);
 
-  // Enter never means somebody who was found for an earlier text.
+  // Enter doesn't open a person found for an earlier text.
   const found = (name: string) => page.locator("#Search .ov-item").filter({ hasText: name });
   await page.locator("#btn_Search").click();
-  // A refused question takes no later answer.
+  // A refused request takes no later response.
   server.refuse(CMD.cs_find_users, 279);
   await page.keyboard.type("no");
   await page.locator("vaadin-notification-card").filter({ hasText: "#279" }).getByRole("button").click();
@@ -96,7 +95,7 @@ test("finds people in the organisation, and opens their dialogs", async () => {
   await page.keyboard.type("hanna");
   await page.keyboard.press("Enter");
   await dialog(page, "Hanna Weber").waitFor();
-  // What is typed after a click is for who was clicked.
+  // Text typed after a click goes to the clicked person.
   await page.locator("#globalSearch input").fill("noah");
   await found("Noah Fischer").click();
   await page.keyboard.type("Hello!");
@@ -120,7 +119,7 @@ test("draws only the visible ones of thousands of people", async () => {
   await page.keyboard.press("Enter");
   await dialog(page, name.split("\n").at(-1) ?? "").waitFor();
 
-  // More are found in the whole organisation than the window has room for: the arrow up leads round to the last.
+  // The arrow up wraps around to the last person found.
   await page.keyboard.press("Alt+Shift+F");
   await page.keyboard.type("greta");
   await page.locator("#Search .ov-item").nth(20).waitFor();
@@ -132,7 +131,7 @@ test("draws only the visible ones of thousands of people", async () => {
   assert.equal(await page.locator("#Search .ov-item").last().getAttribute("aria-selected"), "true");
   await page.keyboard.press("Escape");
 
-  // Who came while the connection was lost is there, too, also for a search that was lost with it.
+  // People who logged in during an outage are listed, and a lost search is repeated.
   await hurry(client);
   const asked = Promise.withResolvers<void>();
   server.delay(CMD.cs_find_users, () => {
@@ -149,7 +148,7 @@ test("draws only the visible ones of thousands of people", async () => {
   await page.locator("#Search .ov-item", { hasText: "Zoe Quill" }).waitFor();
   await page.locator("#treeContactsCommonContacts input").fill("quill");
   await row(page, "Zoe Quill").waitFor();
-  // She has married.
+  // Her name changes.
   const zoe = { UIN: server.uin("zoe"), ChangeID: 1_000_000, DisplayName: "Zoe Abel-Quill", Nick: "zoe" };
   server.push("ann", CMD.sc_users_changeid_data, [zoe]);
   await row(page, "Zoe Abel-Quill").waitFor();
@@ -177,7 +176,7 @@ test("creates, fills, renames and deletes the user's groups", async (t) => {
     await choose("Lunch <b>", "Add contact");
     await answer("hanna");
     await page.locator(".ov-window").getByText("Please input").waitFor();
-    // The line is dead already: she is added with the next one, and nobody says that she doesn't exist.
+    // The connection is already dead. She is added after the reconnect, without an error.
     server.lose(CMD.cs_add_new_contact);
     server.lose(CMD.cs_ping2, 9);
     const asked = server.lose(CMD.cs_get_contacts_list);
@@ -196,7 +195,7 @@ test("creates, fills, renames and deletes the user's groups", async (t) => {
     await page.getByRole("alert").getByText("There is no user with the number 987654").waitFor();
     await choose("Lunch <b>", "Rename");
     await answer("Tea");
-    // The next key is for the list again, and not for a partner.
+    // The next keystroke goes to the list, not to a dialog.
     await page.locator("#treePersonalContacts:focus").waitFor();
     await row(page, "Tea").dblclick();
     await row(page, "Hanna Weber").waitFor({ state: "hidden" });

@@ -24,7 +24,7 @@ test("syncs marks, replies, edits, reactions and deletions of two people", async
   await using server = await startServer();
   server.say("boris", "ann", "Hello!");
   await using ann = await startClient({ server });
-  // The clock of her computer is ahead.
+  // Her computer's clock is ahead.
   await ann.page.evaluate(() => {
     const { now } = Date;
     Date.now = () => now() + 7_200_000;
@@ -40,7 +40,7 @@ test("syncs marks, replies, edits, reactions and deletions of two people", async
   await asked.locator(".messageGot").waitFor();
   await open(boris, ANN);
   await asked.locator(".messageRead").waitFor();
-  // Her own computer tells how late it is there, and an hour later it isn't as late as before.
+  // Her computer reports its local time, which goes on with the clock.
   const clock = boris.page.locator(`#userCurrentTime-${server.uin("ann")}`);
   const [before, after] = await clock.evaluate(async (element, UIN) => {
     const { now } = Date;
@@ -62,7 +62,7 @@ test("syncs marks, replies, edits, reactions and deletions of two people", async
   await write(ann, " Or six?");
   const changed = message(boris, "Or six?");
   await changed.locator(".emojiSize[alt='🙂']").waitFor();
-  // Where Esc has nothing else to do it hides the window.
+  // Esc hides the window if there is nothing to close.
   const devTools = await ann.page.context().newCDPSession(ann.page);
   assert.equal((await devTools.send("Browser.getWindowForTarget")).bounds.windowState, "normal");
 
@@ -79,7 +79,7 @@ test("syncs marks, replies, edits, reactions and deletions of two people", async
   const answer = message(ann, "Six.").locator(".messageText");
   assert.match(await answer.locator(".quoteMessage").innerText(), /Ann Miller.*\n.*Or six\?/);
 
-  // A question was answered with Enter, and the key is still held down.
+  // Enter has answered a question, and is still held down.
   await input(ann).fill("And n");
   await input(ann).blur();
   await ann.page.keyboard.down("Enter");
@@ -88,9 +88,9 @@ test("syncs marks, replies, edits, reactions and deletions of two people", async
   await ann.page.keyboard.up("Enter");
   assert.equal(await input(ann).inputValue(), "And n");
   await choose(ann, asked, "Delete");
-  // A double click on the entry is no answer yet.
+  // The second click of a double click on the entry doesn't answer the question.
   await ann.page.getByRole("button", { name: "Delete" }).dispatchEvent("click", { detail: 2 });
-  // Enter is one at once.
+  // Enter answers it immediately.
   await ann.page.keyboard.press("Enter");
   await boris.page.locator(".messageUser .msgWrap").waitFor({ state: "detached" });
   assert.deepEqual(await messages(ann).locator(".messageText").allInnerTexts(), ["Hello!", await answer.innerText()]);
@@ -111,7 +111,7 @@ test("restores a draft after a restart, and shows who is typing", async (t) => {
     await boris.page.locator("#framePrivateTypingTextNotify").getByText(`${ANN} typing...`).waitFor();
 
     await choose(ann, message(ann, "Hello!"), "Answer");
-    // A message's menu goes with its dialog: in the next one it would act on another message.
+    // The menu of a message closes with its dialog, because it would act on another message.
     await message(ann, "Hello!").click({ button: "right" });
     const entry = ann.page.getByRole("menuitem", { name: "Answer" });
     await entry.waitFor();
@@ -122,7 +122,7 @@ test("restores a draft after a restart, and shows who is typing", async (t) => {
     await entry.waitFor({ state: "detached" });
     await open(ann, "Олена");
     assert.equal(await input(ann).inputValue(), "");
-    // Meanwhile the message that she answers leaves the page.
+    // The message that she replies to is removed from the page.
     for (let i = 1; i <= 110; i++) server.say("boris", "ann", `More ${i}.`);
     await ann.page.getByText("More 110.").first().waitFor({ state: "attached" });
     await open(ann, BORIS);
@@ -141,7 +141,7 @@ test("adds older messages once, above the visible ones", async () => {
   await using server = await startServer();
   for (let i = 1; i <= 120; i++) server.say("boris", "ann", `number ${i}.`);
   server.say("ann", "olena", "Long ago");
-  // Her screen is scaled.
+  // With a scaled screen.
   await using ann = await startClient({ server, env: { ORVANE_SWITCHES: "--force-device-scale-factor=1.25" } });
   const { page } = ann;
   await logIn(ann, "ann");
@@ -166,7 +166,7 @@ test("adds older messages once, above the visible ones", async () => {
     Array.from({ length: 120 }, (_, i) => `number ${i + 1}.`),
   );
 
-  // Who reads old messages stays there, who has come back to the end is taken along.
+  // New messages scroll the dialog only if its end is visible.
   server.say("boris", "ann", "Are you there?");
   await message(ann, "Are you there?").waitFor();
   const atEnd = () => {
@@ -182,7 +182,7 @@ test("adds older messages once, above the visible ones", async () => {
   await page.locator("#btn_MainMenu").click();
   await page.locator("#ChatFrame").waitFor();
   assert.equal(await page.evaluate(atEnd), false);
-  // Nor has he read what stands there.
+  // Nor are the messages below marked as read.
   const marks = "SELECT read FROM members WHERE uin = ?";
   assert.equal(server.hub.store.row<{ read: number }>(marks, server.uin("ann"))?.read, 120);
   const unread = page.locator(`#dUIN-${server.uin("boris")} .ov-badge`);
@@ -193,7 +193,7 @@ test("adds older messages once, above the visible ones", async () => {
   server.say("boris", "ann", "Hello?");
   await message(ann, "Hello?").waitFor();
   await page.waitForFunction(atEnd);
-  // What is being marked stays under the mouse.
+  // Text stays under the mouse while it is selected.
   const place = () => message(ann, "Hello?").boundingBox();
   await message(ann, "Hello?").hover();
   await page.mouse.down();
@@ -216,12 +216,12 @@ test("adds older messages once, above the visible ones", async () => {
   await page.waitForFunction(atEnd);
   assert.deepEqual(await entry.boundingBox(), shown);
   await page.keyboard.press("Escape");
-  // Whoever turns back is not thrown to the end by what comes in just then.
+  // A message that arrives while the user scrolls up doesn't scroll to the end.
   await page.locator(".ov-frame:not([data-away])").hover();
   const talk = server.flood("boris", "ann", 30, 12);
   for (let turns = 0; turns < 8; turns++) await page.mouse.wheel(0, -100);
   await talk;
-  // What he sends himself leads back to the end, whatever it is.
+  // Sending anything scrolls to the end.
   await page.locator("#scrollDownButton").waitFor();
   await attach(ann, "Code");
   await page.getByRole("textbox", { name: "Code" }).fill("go();");
@@ -236,16 +236,16 @@ test("adds older messages once, above the visible ones", async () => {
   await page.waitForFunction(atEnd);
   await page.setViewportSize({ width: 1000, height: 400 });
   await page.waitForFunction(atEnd);
-  // What has just moved the messages leaves the next key its way.
+  // Keyboard scrolling works after messages have moved.
   server.say("boris", "ann", "Still here?");
   await message(ann, "Still here?").waitFor();
   await page.waitForFunction(atEnd);
   await page.keyboard.press("PageUp");
   await page.locator("#scrollDownButton").waitFor();
-  // In a window that has grown the end may be seen again.
+  // The end may be visible again in a larger window.
   await page.setViewportSize({ width: 1000, height: 702 });
   await page.locator("#scrollDownButton").waitFor({ state: "hidden" });
-  // A page has the width of the whole window, in which this needs fewer lines.
+  // The text needs fewer lines on a page with the width of the window.
   server.say("boris", "ann", "word ".repeat(30));
   await message(ann, "word word").waitFor();
   await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "Settings" }]));
@@ -253,18 +253,18 @@ test("adds older messages once, above the visible ones", async () => {
   await open(ann, BORIS);
   assert.ok(await page.evaluate(atEnd));
 
-  // A cleared window stays empty, although it stands at its head now.
+  // A cleared dialog stays empty, although its beginning is visible.
   await page.locator("#btnTopContextMenu").click();
   await page.getByRole("menuitem", { name: "Clear chat window" }).click();
   await messages(ann).first().waitFor({ state: "detached" });
   await page.waitForTimeout(500);
   assert.equal(await messages(ann).count(), 0);
-  // Who wants the history back finds its end first.
+  // Loading the history again begins with its end.
   await page.locator(".ov-frame:not([data-away])").hover();
   await page.mouse.wheel(0, -100);
   await message(ann, "Hello?").waitFor();
   await page.waitForFunction(atEnd);
-  // Nor is there a blank page for somebody who wants no history.
+  // Nor is the dialog empty if the history is turned off.
   await page.evaluate(() => void Object.assign(ovConst.ClientSettings, { SysEventsLoadHistoryType: 0 }));
   await open(ann, OLENA);
   await page.getByRole("button", { name: "Show earlier messages" }).click();
@@ -286,7 +286,7 @@ test("loses and doubles no message if the connection breaks while sending", asyn
   await write(ann, "This arrives");
   await message(ann, "This arrives").waitFor();
 
-  // The server takes the next one, but nothing comes back any more; what follows does not even reach it.
+  // The server receives the next message, but its echo is lost. The messages after that are lost completely.
   const [line] = server.clients("ann");
   assert.ok(line);
   const taken = new Promise<void>((resolve) => {
@@ -313,7 +313,7 @@ test("loses and doubles no message if the connection breaks while sending", asyn
     "Not this\nnor this",
   ]);
 
-  // A server that goes on from an old copy gives the numbers of what it has lost to others.
+  // A server restored from a backup assigns lost message indexes again.
   await reconnect(ann, () => {
     again.hub.store.run("DELETE FROM messages WHERE idx > 1");
     again.hub.store.run("UPDATE dialogs SET last = 1");

@@ -11,7 +11,7 @@ import { hurry, logIn, reconnect } from "./fixtures/session.ts";
 
 const env = { NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/loopbackNetwork.ts")}` };
 
-/** While somebody uses the window, an offer waits behind its button. */
+/** While the user is active, an offer waits behind its button. */
 async function seeOffer({ page }: Client): Promise<void> {
   await page.locator("#btn_ReceiveFiles").waitFor();
   await page.evaluate(() => void ovComponents.root.$broadcast("toggleTool", ["ReceiveFiles"]));
@@ -35,7 +35,7 @@ test("accepts only the offer that the user has seen", async () => {
   };
   offer("song.mp3");
   await seeOffer(boris);
-  // The second offer arrives, and the click comes before it is drawn.
+  // The click comes before the second offer is drawn.
   await boris.page.evaluate(() => {
     const once = new AbortController();
     const { root } = ovComponents;
@@ -54,7 +54,7 @@ test("accepts only the offer that the user has seen", async () => {
 
 const openPrivate = ({ page }: Client, uin: number): Promise<unknown> =>
   page.evaluate((uin) => {
-    dispatchEvent(new PointerEvent("pointerdown")); // as if he had clicked for it
+    dispatchEvent(new PointerEvent("pointerdown")); // as if the user had clicked
     ovComponents.root.$broadcast("OpenPrivate", [uin]);
   }, uin);
 
@@ -73,12 +73,12 @@ test("sends a folder directly to a user, undisturbed by a third one", async () =
   ann.order("dialog", { filePaths: [sent] });
   await ann.page.locator("#clipPopupButton").click();
   await ann.page.getByText("A folder, from computer to computer").click();
-  // The offer stands where he is looking for somebody. He finishes the name.
+  // The offer appears next to the search field, in which the user goes on typing.
   const search = boris.page.locator("#CommonContacts input");
   await search.pressSequentially("Olena Koval", { delay: 200 });
   assert.equal(await search.inputValue(), "Olena Koval");
 
-  /** Another user says what only the two can say. */
+  /** A third user sends commands about the transfer. */
   const disturb = (): void => {
     for (const UIN of Object.values(numbers)) {
       for (const code of [CMD.cs_files_transfer_deny, CMD.cs_files_transfer_abort, CMD.cs_files_transfer_request_abort])
@@ -101,7 +101,7 @@ test("sends a folder directly to a user, undisturbed by a third one", async () =
   assert.deepEqual(contentOf(join(folder, "Photos")), contentOf(sent));
   await boris.page.locator("#btn_ReceiveFiles").waitFor({ state: "detached" });
 
-  // Who has changed his mind is told so on both sides. What goes the other way meanwhile is none of it.
+  // Both users see the cancellation. The transfer in the other direction continues.
   boris.order("dialog", { filePaths: [join(sent, "4.jpg")] });
   await boris.page.keyboard.press("Control+Shift+V");
   await seeOffer(ann);
@@ -117,7 +117,7 @@ test("sends a folder directly to a user, undisturbed by a third one", async () =
     await stopped.page.getByText("File transfer aborted").last().waitFor();
     await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
     await accept.waitFor({ state: "detached" });
-    // Nor is it offered any longer at another computer of his.
+    // The offer is withdrawn from the other computer, too.
     await elsewhere.next(CMD.sc_files_transfer_request_abort);
   }
   await elsewhere.close();
@@ -125,14 +125,14 @@ test("sends a folder directly to a user, undisturbed by a third one", async () =
   await ann.page.getByRole("button", { name: "Accept" }).click();
   await ann.page.getByText("1 file accepted").waitFor();
 
-  // Nobody waits for somebody to whom the server offers nothing.
+  // The sender doesn't wait if the server refuses the request.
   server.refuse(CMD.cs_files_request_transfer, 11);
   ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
   await ann.page.keyboard.press("Control+Shift+V");
   await ann.page.locator("vaadin-notification-card").filter({ hasText: "#11" }).getByRole("button").click();
   await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
 
-  // Whose files always come needs no answer.
+  // Files of trusted users are accepted automatically.
   await boris.page.evaluate((ann) => {
     ovComponents.root.customUserOptions.setUserOption(ann, "autoReceive", true);
   }, numbers.ann);
@@ -141,7 +141,7 @@ test("sends a folder directly to a user, undisturbed by a third one", async () =
   await boris.page.getByText("1 file accepted").waitFor();
   await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
 
-  // What another computer of the user has accepted, too, goes to that one: the sender tells of it, but never comes here.
+  // The files go to another computer that has accepted them, too. The sender announces them, but never connects here.
   const List = ["1", "song.mp3", "", "5", "128", ""].join("•");
   olena.send(CMD.cs_files_request_transfer, { UIN: numbers.boris, FilesCount: 1, FilesSize: 5, Desc: "", List });
   await seeOffer(boris);
@@ -152,7 +152,7 @@ test("sends a folder directly to a user, undisturbed by a third one", async () =
   await boris.page.locator("#directTransfers").waitFor({ state: "detached" });
   await openPrivate(boris, numbers.ann);
 
-  // With its page goes what the sender could no longer see or stop.
+  // Reloading the page cancels its transfers, because the sender could no longer see or stop them.
   const film = join(ann.home, "film.mp4");
   writeFileSync(film, "");
   truncateSync(film, 2_000_000_000);
@@ -165,7 +165,7 @@ test("sends a folder directly to a user, undisturbed by a third one", async () =
   await logIn(ann, "ann");
   await openPrivate(ann, numbers.boris);
 
-  // An acceptance that got lost with the connection leaves nobody waiting, nor does an offer from before.
+  // An acceptance lost with the connection ends the transfer, and so does an old offer.
   await hurry(boris);
   server.lose(CMD.cs_files_transfer_accept);
   ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });

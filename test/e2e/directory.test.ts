@@ -24,7 +24,7 @@ test("restores names and pictures at the next login without requests", async (t)
     await shows(client, boris, picture);
     changePicture(server.hub.store, boris, newPicture);
     const changed = Object.entries({ ...directoryRecord(server.hub.store, boris), DisplayName: "Boris Brown" });
-    // Numbers may come as texts.
+    // Numbers may arrive as texts.
     server.push("ann", CMD.sc_users_changeid_data, [
       Object.fromEntries(changed.map(([name, value]) => [name, typeof value === "number" ? `${value}` : value])),
     ]);
@@ -90,7 +90,7 @@ test("logs in with a damaged, newer or blocked cache database", async (t) => {
 
   await client.page.reload();
   await lock(name, 1000, true);
-  // What the program knew at its last end lies in the profile, too.
+  // The profile keeps what was known when the program ended.
   server.lose(CMD.cs_get_fresh_users_data, 9);
   await logIn(client, "ann");
   await named(client, boris, "Борис Левченко");
@@ -104,7 +104,7 @@ async function named({ page }: Client, uin: number, name: string): Promise<void>
   );
 }
 
-/** How many people the page's database holds, once everything is written. */
+/** Returns the number of people in the page's database, once everything is written. */
 function stored({ page }: Client): Promise<number | undefined> {
   return page.evaluate(async () => (await ovComponents.root.dbConnect?.all("Users"))?.length);
 }

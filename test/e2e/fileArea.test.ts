@@ -34,7 +34,7 @@ test("browses the server's files by keyboard, and retries a download", async () 
   await area.getByRole("button", { name: "Show in folder" }).waitFor();
   assert.equal(readFileSync(saved, "utf8"), "a plan");
 
-  // After a night the server knows nothing more of this visit.
+  // The server has ended the session of the file area.
   await page.evaluate((code) => window.orvaneHost.send("ce_CMD", [code]), CMD.ce_ftp_quit);
   rmSync(saved);
   client.order("dialog", { filePath: saved });

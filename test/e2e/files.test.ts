@@ -25,7 +25,7 @@ test("sends a file byte for byte, and opens it where it was saved", async (t) =>
   await open(ann, "Борис");
   await open(boris, "Ann");
 
-  // One that the server doesn't take holds up no other.
+  // A refused file doesn't delay the others.
   const film = join(folder, "film.mp4");
   writeFileSync(film, Buffer.alloc(42_000_000));
   await attachFiles(ann, "File", film, path);
@@ -40,19 +40,19 @@ test("sends a file byte for byte, and opens it where it was saved", async (t) =>
   boris.order("dialog", { canceled: false, filePath: saved });
   server.disturb("files", { status: 500 });
   await link.dblclick();
-  // It goes to the place that was chosen for it.
+  // It is saved to the chosen path.
   await boris.page.getByRole("button", { name: "Try again" }).click();
   await boris.page.getByText("File downloaded").waitFor();
   assert.equal(sha1(readFileSync(saved)), sha1(content));
   assert.equal(boris.calls.filter(({ call }) => call === "dialog.showSaveDialog").length, 1);
-  // Enter sends what he was writing, and doesn't open the file again.
+  // Enter sends the message, and doesn't open the file again.
   await input(boris).fill("Thank");
   await link.click();
   await write(boris, "s!");
   await message(ann, "Thanks!").waitFor();
   const received = boris.page.locator(".msgWrap", { has: link });
   await received.hover();
-  // The tools take no room from the time, which tells the date.
+  // The tools don't cover the time, whose tooltip has the date.
   assert.ok(await received.locator(".messageTime").isVisible());
   await received.locator(".msgMenu").click();
   await boris.page.getByRole("menuitem", { name: "Open" }).click();
@@ -60,16 +60,16 @@ test("sends a file byte for byte, and opens it where it was saved", async (t) =>
   await received.getByTitle("Show in folder").click();
   assert.deepEqual((await boris.called("shell.showItemInFolder")).args, [saved]);
 
-  // Once another file has taken its place, it is fetched anew.
+  // It is downloaded again if another file has replaced it.
   const later = join(folder, "later.bin");
   writeFileSync(later, "later");
-  // It is no picture, wherever it was chosen.
+  // It is no picture, although it was chosen as one.
   await attachFiles(ann, "Image", later);
   boris.order("dialog", { canceled: false, filePath: saved });
   const other = boris.page.locator(".openOrDownloadFile", { hasText: "later.bin" });
   await other.click();
   while (readFileSync(saved, "latin1") !== "later") await boris.page.waitForTimeout(50);
-  // A proxy's page is not the file, and is not opened for it.
+  // An error page of a proxy is not taken for the file.
   server.disturb("files", { status: 200 });
   boris.order("dialog", { canceled: false, filePath: saved });
   await link.click();
@@ -80,7 +80,7 @@ test("sends a file byte for byte, and opens it where it was saved", async (t) =>
     await boris.called("dialog.showSaveDialog", 4 + index);
   }
 
-  // The search in the history hides the strip, and tells of a failure all the same.
+  // A failure is shown even if the search covers the transfers.
   await boris.page.keyboard.press("Control+Shift+F");
   await boris.page.locator("#HistorySearch input").fill("Thanks");
   await boris.page.getByRole("option", { name: "Thanks!" }).click();
@@ -128,7 +128,7 @@ test("previews a pasted picture, and downloads it once for its reader", async ()
       const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
       document.getElementById("enterChatTextChatFrame")?.dispatchEvent(paste);
     });
-  // It takes the place of what was selected only if it is sent.
+  // It replaces the selected text only if it is sent.
   await input(ann).fill("Like that");
   await input(ann).selectText();
   await paste();
@@ -139,7 +139,7 @@ test("previews a pasted picture, and downloads it once for its reader", async ()
 
   await ann.page.keyboard.press("Control");
   await paste();
-  // Whoever has pasted it may press Enter at once. His words to it wait in the input.
+  // Enter can follow the paste at once. The caption stays in the input.
   await ann.page.locator("vaadin-confirm-dialog vaadin-button:focus").waitFor();
   await ann.page.keyboard.type("Like this");
   await ann.page.keyboard.press("Shift+?");
@@ -160,7 +160,7 @@ test("previews a pasted picture, and downloads it once for its reader", async ()
     [undefined, "nofile.gif"],
   ] as const) {
     if (mishap) server.disturb("files", mishap);
-    // The system's browser is no place for the address of a picture, whatever that is called.
+    // The address of a picture never opens in the system's browser, whatever its file name.
     if (FileName) server.say("ann", "boris", JSON.stringify({ Hash, FileName }), CMD.msgType.IMAGE_NEW);
     const opened = boris.page.context().waitForEvent("page");
     await boris.page.locator(`.chatImage[href] > img${FileName ? `[fileName="${FileName}"]` : ""}`).click();
@@ -168,29 +168,29 @@ test("previews a pasted picture, and downloads it once for its reader", async ()
     if (!FileName) await window.getByAltText("Screenshot").waitFor();
     await window.waitForFunction(() => document.images[0]?.naturalWidth === 640);
     if (!FileName) {
-      // Beside the picture, too
+      // Next to the picture, too.
       await window.mouse.click(5, 100, { button: "right" });
       boris.order("dialog", { canceled: true });
       await window.getByRole("button", { name: "Save image" }).click();
     }
-    // Else it would be a browser with tabs and a line for addresses.
+    // Otherwise it would be a browser with tabs and an address bar.
     assert.equal(await window.evaluate(() => outerHeight - innerHeight), 0);
     const closed = window.waitForEvent("close");
-    // The window may be gone before the key is up again.
+    // The window may close before the key is released.
     await window.keyboard.press("Escape").catch(() => {});
     await closed;
   }
 
-  // Whoever has the key of the session is the user: it stays in memory.
+  // The session key grants full access, so it stays in memory.
   const key = await boris.page.evaluate(() => String(ovConst.UserInfo.sid));
   assert.match(key, /^\w{32}$/);
-  // The browser shows where a link leads, and whoever copies messages takes their addresses along.
+  // Links and copied messages must not contain the session key.
   assert.equal(await boris.page.locator(`[href*="${key}"], [src*="${key}"]`).count(), 0);
   await boris.page.locator(".chatImage").first().click({ button: "right" });
   await boris.page.getByRole("menuitem", { name: "Copy link" }).click();
   await input(boris).press("Control+V");
   assert.match(await input(boris).inputValue(), /^http:.*Screenshot.*\.png$/, "others get the link without it");
-  // Copied cells come with their picture. Whoever may not send that pastes their text.
+  // Copied cells include a picture. Without the right to send pictures, their text is pasted.
   await boris.page.evaluate(
     async (rights) => {
       for (const right of rights) ovConst.MyRightsSet[right - 1] = false;
@@ -231,24 +231,24 @@ test("resends an interrupted file once, to its own dialog", async (t) => {
   const strip = page.locator("#chatTransfers");
   const sent = page.locator(".ov-frame:not([data-away]) .openOrDownloadFile", { hasText: "plan.bin" });
 
-  // Dropped on one dialog, while the user goes on to another
+  // Dropped on one dialog while the user opens another one.
   await open(ann, "Борис");
   server.disturb("uploading", { brokenAfter: 5_000_000 });
   const devTools = await page.context().newCDPSession(page);
   for (const type of ["dragEnter", "dragOver", "drop"] as const) {
-    // A busy page hears of his click first.
+    // On a busy page, the click is handled first.
     if (type === "drop") await open(ann, "Олена");
     const data = { items: [], files: [path], dragOperationsMask: 1 };
     await devTools.send("Input.dispatchDragEvent", { type, x: 500, y: 300, data });
   }
-  // A file in a folder of the network is a mere address, for which the browser would open a window.
+  // A file in a network folder is dropped as an address, which the browser would open in a window.
   const isRefused = await input(ann).evaluate((field) => {
     const dataTransfer = new DataTransfer();
     dataTransfer.setData("text/uri-list", "smb://files/plan.bin");
     return !field.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
   });
   assert.ok(isRefused);
-  // Nor is a picture of the page to be sent on which the mouse has slipped.
+  // A picture of the page that is dragged by mistake is not sent.
   await input(ann).evaluate((field) => {
     const dataTransfer = new DataTransfer();
     dataTransfer.items.add(new File(["?"], "slip.png"));
@@ -265,7 +265,7 @@ test("resends an interrupted file once, to its own dialog", async (t) => {
     return cancelled.promise;
   };
   server.disturb("uploading", { late });
-  // A double click on a busy page
+  // A double click on a busy page.
   await strip.getByRole("button", { name: "Try again" }).evaluate((again: HTMLElement) => {
     again.click();
     again.click();
@@ -283,7 +283,7 @@ test("resends an interrupted file once, to its own dialog", async (t) => {
   isElsewhere.resolve();
   await strip.waitFor({ state: "detached" });
   assert.equal(await sent.count(), 0);
-  // It arrives while the page is too busy to hear of either that or the click on Cancel.
+  // It is delivered while the page is too busy to handle that or the click on "Cancel".
   const secret = join(folder, "secret.bin");
   writeFileSync(secret, randomBytes(1000));
   const [isSending, arrives] = [signal(), signal()];
@@ -304,7 +304,7 @@ test("resends an interrupted file once, to its own dialog", async (t) => {
   arrives.resolve();
   await busy;
   await strip.waitFor({ state: "detached" });
-  // The server has the content by now: nothing needs to go there again.
+  // The server already has the content, so nothing is uploaded again.
   server.disturb("uploading", { status: 500 });
   await attachFiles(ann, "File", path);
   await sent.waitFor();
@@ -336,7 +336,7 @@ test("offers uploads interrupted by a restart, and sends them once", async (t) =
     );
     await ann.page.locator("#chatTransfers", { hasText: "voice.mp3" }).getByText("5.72 MB").waitFor();
     await ann.page.locator("#chatTransfers").getByText("/ 976").waitFor();
-    // Another one waits for its turn, and is given up.
+    // Another file waits in the queue, and is cancelled.
     await ann.page.evaluate((Type) => {
       ovComponents.root.sendPageFile(ovComponents.root.GetChatTypeID(), { file: new File(["-"], "note.txt"), Type });
     }, CMD.msgType.FILE_NEW);
@@ -354,7 +354,7 @@ test("offers uploads interrupted by a restart, and sends them once", async (t) =
     const row = strip.locator(".ov-transfer", { hasText: "Борис Левченко: Not sent last time" });
     return row.filter({ hasText: name }).getByRole("button", { name: "Try again" });
   };
-  // Whoever is at one file with his keys stays there while another one goes.
+  // The focus stays on a file when another one is removed.
   await again("voice.mp3").focus();
   await again("plan.bin").dispatchEvent("click");
   await again("plan.bin").waitFor({ state: "detached" });

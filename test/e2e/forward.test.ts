@@ -19,7 +19,7 @@ test("forwards a message with the draft as its comment, without losing it", asyn
     await ann.page.getByRole("menuitem", { name: "Forward" }).click();
     for (const [chosen, name] of people.entries()) {
       await picker.locator("#fwdSearch input").fill(name);
-      // Before the answer the keys choose nobody.
+      // The keys select nobody before the results arrive.
       await picker.locator("#fwdSearch").evaluate((search) => {
         search.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowDown" }));
         document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key: " ", bubbles: true }));
@@ -32,7 +32,7 @@ test("forwards a message with the draft as its comment, without losing it", asyn
       if (chosen) await picker.getByRole("option", { name }).click();
       else await picker.locator("#fwdSearch input").press("Enter");
     }
-    // Whoever writes on after the choice adds to the comment, and changes nothing of the choice.
+    // Text typed after the selection goes to the comment, and keeps the selection.
     await ann.page.keyboard.type(", too");
     await picker.getByRole("button", { name: "Forward" }).click();
     await picker.waitFor({ state: "detached" });
@@ -51,7 +51,7 @@ test("forwards a message with the draft as its comment, without losing it", asyn
   await message(ann, "For you, too, too").waitFor();
   assert.match(await messages(ann).nth(1).innerText(), /Forwarded from .*The key is under the mat/s);
 
-  // A comment that was begun waits for its message, and goes with no other one.
+  // An unsent comment is kept for its message, and not sent with another one.
   const comment = picker.locator("#fwdComment");
   for (const [text, begun] of [
     ["Hello!", ""],

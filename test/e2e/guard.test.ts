@@ -46,7 +46,7 @@ test("loads content only from the chat server, and no harmful images", async (t)
   const show = (login: string) =>
     client.page.evaluate((src) => Object.assign(new Image(), { src }).decode(), `${link}?sid=${login}&uin=1&cid=2`);
   await show("old");
-  // One server has its files elsewhere, the next one in the usual place.
+  // One server uses another path for files, the next one the default.
   server.push("ann", CMD.sc_web_services_info, { AliasFiles: "store" });
   await client.page.waitForFunction(() => ovConst.pathAliases.AliasFiles === "store");
   const left = client.page.waitForEvent("load");
@@ -63,7 +63,7 @@ test("opens links to network folders outside the window", async () => {
   server.say("boris", "ann", "local://srv/share/doc.txt");
   server.say("boris", "ann", "", CMD.msgType.FTP_PUBLIC);
   await client.page.evaluate((uin) => void ovComponents.root.$broadcast("OpenPrivate", [uin]), server.uin("boris"));
-  // Whose computer that is only the reader can judge.
+  // Only the user can judge whether the address is trustworthy.
   for (const answer of ["Cancel", "Open"]) {
     await client.page.locator(".messageText a[href^='local:']").click();
     await client.page.locator("orvane-box").getByText(answer, { exact: true }).click();

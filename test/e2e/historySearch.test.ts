@@ -6,7 +6,7 @@ import { startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
 import { BORIS, holds, input, message, open } from "./fixtures/talk.ts";
 
-/** The browser lays them out for minutes, wherever they are shown whole. */
+/** The browser needs minutes to lay them out. */
 const marks = `a${"\u0301".repeat(100_000)}`;
 
 test("finds old messages, and shows them in their context", async () => {
@@ -23,11 +23,11 @@ test("finds old messages, and shows them in their context", async () => {
   await input(ann).fill("I think");
 
   await page.keyboard.press("Control+Shift+F");
-  // A refused question takes no later answer.
+  // A refused request takes no later response.
   server.refuse(CMD.cs_search_history, 279);
   await page.locator("#HistorySearch input").fill("plums");
   await page.locator("vaadin-notification-card").filter({ hasText: "#279" }).getByRole("button").click();
-  // One that is lost with the connection is asked again.
+  // A request lost with the connection is repeated.
   const asked = Promise.withResolvers<void>();
   server.delay(CMD.cs_search_history, () => {
     asked.resolve();
@@ -41,7 +41,7 @@ test("finds old messages, and shows them in their context", async () => {
   for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
   await page.locator(".ovMsgFlash", { hasText: "apples 80" }).waitFor();
   await page.locator(".ov-history-context").getByText("pears 71").waitFor();
-  // What is found can be dealt with, though the dialog doesn't show it.
+  // The menu of a found message works, although its dialog isn't open.
   const context = page.locator(".ov-history-context .msgWrap");
   await page.getByRole("option", { name: "apples 20" }).click();
   await context.filter({ hasText: "pears 19" }).click({ button: "right" });
@@ -49,7 +49,7 @@ test("finds old messages, and shows them in their context", async () => {
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
   await context.filter({ hasText: "pears 19" }).waitFor({ state: "detached" });
 
-  // The conversation is as it was, and has the keyboard again.
+  // The conversation is unchanged, and has the focus again.
   await page.keyboard.press("Escape");
   await page.keyboard.type(" so");
   await holds(ann, "I think so");
@@ -60,7 +60,7 @@ test("finds old messages, and shows them in their context", async () => {
   for (const key of ["Tab", "ArrowDown", "Enter"]) await page.keyboard.press(key);
   await page.getByRole("menuitem", { name: "Answer" }).click();
   await page.locator("#replyBlockWrapper", { hasText: "pears 21" }).waitFor();
-  // It is still answered after a look elsewhere.
+  // The response still arrives after another page was open.
   await page.keyboard.press("Control+Shift+F");
   await page.locator("#HistorySearch input:focus").waitFor();
   await page.keyboard.press("Escape");

@@ -12,11 +12,11 @@ import { ANN, attach, BORIS, choose, holds, input, message, OLENA, open, row, wr
 
 const title = ({ page }: Client) => page.locator("#displayNameChatFrame b").innerText();
 
-/** What the page does for somebody who has just clicked. */
+/** Runs a function in the page as the result of a click. */
 const press = <T>({ page }: Client, act: (about: T) => void, about: T) =>
   page.evaluate(`dispatchEvent(new PointerEvent("pointerdown")); (${act})(${JSON.stringify(about)})`);
 
-/** Who has ann in the list of private dialogs that the server keeps. */
+/** Returns whether the user has ann in the server's list of private dialogs. */
 function listed(server: DemoServer, login: string): boolean {
   const { store } = server.hub;
   const { id } = privateDialog(store, server.uin("ann"), server.uin(login));
@@ -37,7 +37,7 @@ test("keeps text for the clicked dialog while a slow server opens it", async () 
   await write(ann, "For Olena");
   await message(ann, "For Olena").waitFor();
   assert.equal(await title(ann), OLENA);
-  // Enter after a click on a message leads back to the text, and the next one sends it.
+  // Enter after a click on a message returns the focus to the input, and the next Enter sends the text.
   await input(ann).fill("Once more");
   await message(ann, "For Olena").click();
   await ann.page.keyboard.press("Enter");
@@ -45,7 +45,7 @@ test("keeps text for the clicked dialog while a slow server opens it", async () 
   await ann.page.keyboard.press("Enter");
   await message(ann, "Once more").waitFor();
 
-  // Neither does it matter that the answer never comes.
+  // Nor if the response never arrives.
   server.lose(CMD.cs_private_request);
   await row(ann, BORIS).click();
   await reconnect(ann, () => server.cut());
@@ -54,7 +54,7 @@ test("keeps text for the clicked dialog while a slow server opens it", async () 
   await message(ann, "For Boris").waitFor();
   assert.equal(await title(ann), BORIS);
 
-  // Whoever may not enter a conference doesn't say to his partner what he types meanwhile.
+  // If the user may not join a conference, the text typed meanwhile doesn't go to the open dialog.
   const vault = { name: "Vault", password: "?", owner: server.uin("boris"), members: [] };
   const { id } = addConference(server.hub.store, vault);
   server.delay(CMD.cs_join_txt_channel, 500);
@@ -65,14 +65,14 @@ test("keeps text for the clicked dialog while a slow server opens it", async () 
   await holds(ann, "");
   assert.equal(await message(ann, "in there").count(), 0);
 
-  // Whoever enters a conference writes there from the moment in which it is in his list.
+  // After joining a conference, typed text goes there as soon as it is in the list.
   server.delay(CMD.cs_get_conf_user_list, 1500);
   const joins = Promise.withResolvers<void>();
   server.delay(CMD.cs_join_txt_channel, () => joins.promise);
   await ann.page.locator("#channelManager").click();
   await ann.page.locator("#ConfManagerWindow").getByText("Team").click();
   await ann.page.locator(".ov-lock").waitFor({ state: "attached" });
-  // What is typed before that doesn't go to the partner.
+  // Text typed before that doesn't go to the partner.
   await ann.page.keyboard.type("For");
   joins.resolve();
   await ann.page.locator("#displayNameChatFrame").getByText("Team").waitFor();
@@ -81,14 +81,14 @@ test("keeps text for the clicked dialog while a slow server opens it", async () 
   assert.equal(await title(ann), "Team");
   await open(ann, BORIS);
 
-  // Whoever no longer waits for the conference that he enters or makes writes where he is when it comes.
+  // A user who has stopped waiting for a conference keeps the focus when it arrives.
   const late = Promise.withResolvers<void>();
   for (const order of [CMD.cs_join_txt_channel, CMD.cs_create_txt_channel]) server.delay(order, () => late.promise);
   const lounge = addConference(server.hub.store, { name: "Lounge", owner: server.uin("boris"), members: [] });
   await press(ann, (id) => void ovComponents.root.$broadcast("OpenConf", [id]), lounge.id);
-  // The one before may still be fading away.
+  // The previous window may still be fading out.
   await ann.page.locator("#ConfManagerWindow").waitFor({ state: "detached" });
-  // Keys that a busy page hears late are for the window, too.
+  // Keystrokes handled late by a busy page go to the window, too.
   const writesTo = await ann.page.evaluate(async () => {
     document.getElementById("channelManager")?.click();
     await new Promise((later) => setTimeout(later));
@@ -98,7 +98,7 @@ test("keeps text for the clicked dialog while a slow server opens it", async () 
   await ann.page.locator("#ConfManagerWindow").getByText("Team").waitFor();
   await ann.page.locator("#conManagerFilterField").fill("Later");
   await ann.page.keyboard.press("Enter");
-  // Any other answer takes the window away that covers the page meanwhile.
+  // Any other response closes the window that covers the page.
   await ann.page.evaluate(() => void ovComponents.root.$broadcast("hidelockInterface", ["all"]));
   await ann.page.locator(".ov-lock").waitFor({ state: "detached" });
   await ann.page.locator("#inputBox").click();
@@ -109,7 +109,7 @@ test("keeps text for the clicked dialog while a slow server opens it", async () 
   await message(ann, "Still for Boris").waitFor();
   assert.equal(await title(ann), BORIS);
 
-  // A click beside the conversation interrupts no sentence, and its blanks press nothing there.
+  // A click next to the conversation doesn't interrupt typing, and a space presses nothing there.
   const person = ann.page.locator("#PrivateInfo");
   await message(ann, "Still for Boris").click({ button: "right" });
   await ann.page.getByRole("menuitem").first().waitFor();
@@ -117,24 +117,24 @@ test("keeps text for the clicked dialog while a slow server opens it", async () 
   await person.getByText("Actions").click();
   await ann.page.keyboard.type(" is");
   await person.getByText("Accept files automatically").click();
-  // Sooner than anybody could press a key.
+  // Sooner than a user could press a key.
   await ann.page.waitForFunction(() => document.activeElement?.matches("textarea"));
   await ann.page.keyboard.type(" back");
   await ann.page.locator("#btnTopContextMenu").click();
   await ann.page.getByRole("menuitem").first().waitFor();
   await ann.page.keyboard.type(" home");
-  // Nor when something is copied there.
+  // Nor does copying text.
   await message(ann, "Still for Boris").dblclick();
   await ann.page.keyboard.press("Control+c");
   await ann.page.keyboard.type(" again");
-  // Nothing is sent from elsewhere before it is finished.
+  // Enter elsewhere doesn't send an unfinished text.
   await message(ann, "Still for Boris").click();
   await ann.page.keyboard.press("Enter");
   await write(ann, "!");
   await message(ann, "He is back home again!").waitFor();
   assert.ok(await person.locator("#autoReceive input").isChecked());
 
-  // Nor does undoing bring back in one dialog what was deleted in another.
+  // Undo doesn't restore text that was deleted in another dialog.
   await ann.page.keyboard.type("Only for Boris");
   for (const key of ["Control+a", "Delete"]) await ann.page.keyboard.press(key);
   await open(ann, OLENA);
@@ -142,14 +142,14 @@ test("keeps text for the clicked dialog while a slow server opens it", async () 
   await ann.page.keyboard.type("Hm");
   await holds(ann, "Hm");
 
-  // Whoever gives the search up in the middle of a name has his dialogs back, and keeps them.
+  // After a cancelled search, the list of dialogs is back, and stays.
   await ann.page.keyboard.press("Alt+Shift+F");
   await ann.page.keyboard.type("bori");
   await ann.page.keyboard.press("Escape");
   await ann.page.waitForTimeout(700);
   assert.ok(await row(ann, OLENA).isVisible());
 
-  // Whom one looks for isn't told to others: the list may be hidden or forbidden, or the search still open.
+  // The name typed in a search never reaches a dialog, even if the list is hidden or forbidden.
   await ann.page.locator("#hideMainMenu").click();
   server.deny("ann", CMD.RS.QCommonAllowDialogs);
   await ann.page.waitForFunction((right) => !ovConst.MyRightsSet[right - 1], CMD.RS.QCommonAllowDialogs);
@@ -162,10 +162,10 @@ test("keeps text for the clicked dialog while a slow server opens it", async () 
   await holds(ann, "Hm");
   server.deny("ann");
 
-  // Esc closes what has been open since before the connection was lost, and leaves the program where it is.
+  // Esc closes what was open before the outage, and doesn't hide the window.
   const closes = async (part: Locator) => {
     await reconnect(ann, () => server.cut());
-    // The box that told of the loss is still fading.
+    // The notice of the outage is still fading out.
     await ann.page.keyboard.press("Escape");
     await part.waitFor({ state: "detached" });
     await ann.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
@@ -184,11 +184,11 @@ test("keeps the focus where the user types when something opens", async () => {
   await using ann = await startClient({ server });
   await logIn(ann, "ann");
   await open(ann, BORIS);
-  // Whoever has just opened a dialog is about to write there.
+  // Nothing opens over a dialog that the user has just opened.
   server.say("olena", "ann", "", CMD.msgType.BEEP);
   await row(ann, OLENA).locator(".ov-badge", { hasText: "2" }).waitFor();
   assert.equal(await title(ann), BORIS);
-  // Nor does it take an open menu from under the mouse.
+  // Nor does it close an open menu.
   await ann.page.locator("#clipPopupButton").click();
   const entry = ann.page.getByRole("menuitem", { name: "Folder", exact: true });
   await entry.waitFor();
@@ -196,7 +196,7 @@ test("keeps the focus where the user types when something opens", async () => {
   await row(ann, OLENA).locator(".ov-badge", { hasText: "3" }).waitFor();
   assert.ok(await entry.isVisible());
   await ann.page.keyboard.press("Escape");
-  // Nor the keys from a question.
+  // Nor does it take the focus from a question.
   await choose(ann, message(ann, "Hello!"), "Delete");
   const keep = ann.page.getByRole("alertdialog").getByRole("button", { name: "Cancel" });
   await keep.waitFor();
@@ -213,14 +213,14 @@ test("keeps the focus where the user types when something opens", async () => {
   const body = JSON.stringify({ ...who, UINTo: server.uin("olena") });
   server.say("boris", "ann", body, CMD.msgType.PRIVATE_REDIRECT);
   await ann.page.getByText(OLENA, { exact: false }).nth(1).waitFor();
-  // He still hears what the server's technicians say there.
+  // Notices of the server's administrators are still shown.
   server.push("ann", CMD.sc_tech_message, { Place: 1, ID: server.uin("olena"), Text: "L$Restart at six" });
   await ann.page.locator("vaadin-notification-card").getByText("Restart at six", { exact: true }).waitFor();
   await ann.page.keyboard.type("three");
   await holds(ann, "one two three");
   assert.equal(await title(ann), BORIS);
 
-  // Nor from a window that waits for a password: that would be typed to whoever has sent a signal.
+  // Nor from a window that asks for a password, which would be typed into the sender's dialog.
   await ann.page.locator("#btn_QrCode").click();
   const password = ann.page.getByRole("dialog").locator("input");
   await password.click();
@@ -232,14 +232,14 @@ test("keeps the focus where the user types when something opens", async () => {
   await ann.page.keyboard.press("Escape");
   await holds(ann, "one two three");
 
-  // Whoever sends with the mouse writes on where he is.
+  // The focus stays in the input after sending with the mouse.
   await input(ann).pressSequentially("?");
   await ann.page.locator("#btnSendText").click();
   server.say("olena", "ann", "", CMD.msgType.BEEP);
   server.say("olena", "ann", "Well?");
   await row(ann, OLENA).getByText("Well?").waitFor();
   assert.equal(await title(ann), BORIS);
-  // So does whoever has chosen what he answers.
+  // Also after choosing a message to reply to.
   await choose(ann, message(ann, "one two three?"), "Answer");
   await ann.page.locator("#replyBlockWrapper").waitFor();
   server.say("olena", "ann", "", CMD.msgType.BEEP);
@@ -248,7 +248,7 @@ test("keeps the focus where the user types when something opens", async () => {
   assert.equal(await title(ann), BORIS);
   await ann.page.locator("#replyBlockWrapper button").last().click();
 
-  // An answer that comes late does not bring back the window that waited for it.
+  // A late response doesn't reopen the window that waited for it.
   const closed = Promise.withResolvers<void>();
   server.delay(CMD.cs_get_channels_list, () => closed.promise);
   await ann.page.locator("#channelManager").click();
@@ -262,7 +262,7 @@ test("keeps the focus where the user types when something opens", async () => {
   await row(ann, OLENA).getByText("Hello?").waitFor();
   assert.equal(await conferences.count(), 0);
 
-  // The server removes all dialogs: none comes back, and no other opens in front of the writer.
+  // The server removes all dialogs. None comes back, and no other one opens.
   server.push("ann", CMD.sc_remove_conversations, { Private: true });
   await row(ann, BORIS).waitFor({ state: "detached" });
   await ann.page.keyboard.type("four");
@@ -376,7 +376,7 @@ test("opens or closes a dialog with a double click", async () => {
   await logIn(ann, "ann");
   await open(ann, BORIS);
   const opened = (name: string) => ann.page.locator("#displayNameChatFrame").getByText(name).waitFor();
-  // A menu that the click puts away doesn't take it, be it the second one.
+  // A menu that the click closes doesn't swallow it, not even the second time.
   await row(ann, OLENA).click({ button: "right", position: { x: 200, y: 5 } });
   await ann.page.locator("vaadin-context-menu-item:focus").waitFor();
   await row(ann, BORIS).click({ button: "right", force: true, position: { x: 120, y: 5 } });
@@ -389,7 +389,7 @@ test("opens or closes a dialog with a double click", async () => {
   await ann.page.locator("orvane-box .menu").waitFor();
   await row(ann, BORIS).click({ force: true });
   await opened(BORIS);
-  // Neither does a message that moves the rows under a pressed button.
+  // Nor does a message that moves the rows while the button is pressed.
   await row(ann, OLENA).hover();
   await ann.page.mouse.down();
   server.say("boris", "ann", "One more thing");
@@ -401,7 +401,7 @@ test("opens or closes a dialog with a double click", async () => {
   await row(ann, OLENA).dblclick();
   assert.equal(await title(ann), OLENA);
   await message(ann, "Hello!").waitFor();
-  // So it does from a page that lies over the dialog.
+  // Also from a page that covers the dialog.
   await ann.page.evaluate(() => ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "HistorySearch" }]));
   await input(ann).waitFor({ state: "hidden" });
   await row(ann, OLENA).dblclick();
@@ -409,10 +409,10 @@ test("opens or closes a dialog with a double click", async () => {
   assert.ok(listed(server, "olena"));
   await row(ann, OLENA).dblclick();
   await row(ann, OLENA).waitFor({ state: "detached" });
-  // Whoever meant to open it goes on with nobody else.
+  // If it can't be opened, text doesn't go to another dialog.
   await input(ann).waitFor({ state: "hidden" });
   assert.equal(listed(server, "olena"), false);
-  // The second half of a double click doesn't close the next error, which nobody has read yet.
+  // The second click of a double click doesn't close the next error.
   const { page } = ann;
   await page.keyboard.press("a"); // the errors don't answer the last click
   await page.evaluate(() => {
@@ -440,13 +440,13 @@ test("supports reactions by keyboard, and informs screen readers", async () => {
   for (const key of ["ArrowUp", "ArrowRight", "ArrowDown"]) await page.keyboard.press(key);
   const chosen = await page.locator(".ov-menu-reactions button:focus").getAttribute("value");
   await page.keyboard.press("Enter");
-  // The menu is still fading away.
+  // The menu is still fading out.
   await page.keyboard.type("Good");
   await holds(ann, "Good");
   await input(ann).fill("");
   await message(ann, "Hello!").locator(`.emjBlock.mine [code="${chosen}"]`).waitFor();
 
-  // A key that is held down asks for the menu again before it has come up.
+  // A key that is held down opens the menu again before it is visible.
   await page.keyboard.press("Control+ArrowUp");
   await page.evaluate(() => {
     const held = { key: "Enter", bubbles: true, cancelable: true };
@@ -512,7 +512,7 @@ test("gives the focus to a requested page, and no text to the partner", async ()
   await logIn(ann, "ann");
   await open(ann, BORIS);
   await page.keyboard.type("For Boris");
-  // Nobody is handed over to whoever comes first.
+  // The dialog isn't redirected to the first person in the list.
   server.hub.store.run("UPDATE people SET presence = 0 WHERE login = 'olena'");
   await page.keyboard.press("F6");
   await page.locator("#redirectWindow").getByText(OLENA).waitFor();
@@ -534,7 +534,7 @@ test("gives the focus to a requested page, and no text to the partner", async ()
     await page.locator(`${field}:focus`).waitFor();
     await page.keyboard.type("on");
     assert.match(await page.locator(field).inputValue(), /on$/);
-    // Another key leads back to the conversation, and leaves the program where it is.
+    // Esc returns to the conversation, and doesn't hide the window.
     await page.keyboard.press("Escape");
     await input(ann).waitFor();
     await page.reload();
@@ -543,7 +543,7 @@ test("gives the focus to a requested page, and no text to the partner", async ()
     await holds(ann, "For Boris");
   }
 
-  // Nor does the partner get a password that is typed right after the click, or two, on what asks for it.
+  // Nor does the partner get a password typed right after a click or a double click.
   await page.locator("#btn_QrCode").evaluate((button: HTMLElement) => {
     button.click();
     button.click();
@@ -553,18 +553,18 @@ test("gives the focus to a requested page, and no text to the partner", async ()
   await password.waitFor();
   await page.keyboard.press("Escape");
   await password.waitFor({ state: "detached" });
-  // Nor what is half written, when Enter was to answer a question.
+  // Nor a half-written text when Enter was meant for a question.
   await message(ann, "Hello!").locator(".messageText").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).evaluate((entry: HTMLElement) => {
     entry.click();
     document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { keyCode: 13, bubbles: true }));
   });
-  // Whoever goes to the other answer with the keys gives it at once.
+  // An answer selected by keyboard is given immediately.
   await page.locator("vaadin-confirm-dialog vaadin-button:focus").waitFor();
   for (const key of ["Shift+Tab", "Enter"]) await page.keyboard.press(key);
   await page.locator("vaadin-confirm-dialog[opened]").waitFor({ state: "detached" });
   await holds(ann, "For Boris");
-  // Nor the name of a file, before the system's chooser is there. Without a choice he writes on.
+  // Nor the name of a file typed before the file chooser opens. If it is cancelled, the input has the focus.
   let choosers = 0;
   page.on("filechooser", () => choosers++);
   await attach(ann, "File");

@@ -34,7 +34,7 @@ for (const secured of [false, true]) {
     t.after(() => second.end());
     await loggedIn(second);
     await second.logged("OK, login by token");
-    // The window trusts the server as the host does.
+    // The window trusts the same certificates as the host.
     await second.page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "Kanban" }]));
     await second.page.frameLocator("#Kanban iframe").getByText("To do").waitFor();
 
@@ -56,7 +56,7 @@ test("registers and logs in a new user, without the password in the log", async 
   await using server = await startServer();
   await using client = await startClient({ server, env: { ORVANE_LOG: "full" } });
   const { page } = client;
-  // A domain login needs its password. That it was refused concerns no other attempt.
+  // A domain login requires a password. The refusal doesn't affect the next attempt.
   await enter(client, "office/ann", "");
   await page.locator("#passwordField[data-wrong]").waitFor();
   await page.getByRole("tab", { name: "Registration" }).click();
@@ -66,13 +66,13 @@ test("registers and logs in a new user, without the password in the log", async 
   await page.locator("#regPasswordField .ov-eye").click();
   await page.keyboard.type("hush");
   await page.keyboard.press("Enter");
-  // The field also reads its message out, as a second text.
+  // The field also has its message as a second text for screen readers.
   const refusal = page.locator("#regEmailField [role=alert]");
   await refusal.getByText("Field cannot be empty").waitFor();
   await page.getByRole("button", { name: "українська" }).click();
   await refusal.getByText("Поле не може бути порожнім").waitFor();
   await page.locator("#regEmailField input").fill("nina@office.lan");
-  // Twice by mistake: the second registration would find the name taken.
+  // Pressed twice by mistake: the second registration would find the name taken.
   await page.keyboard.press("Enter");
   await page.keyboard.press("Enter");
   await loggedIn(client);
@@ -82,7 +82,7 @@ test("registers and logs in a new user, without the password in the log", async 
   assert.doesNotMatch(client.log, /hush-hush/);
 });
 
-/** Sets the only listed server to secured connections. */
+/** Enables TLS for the only listed server. */
 async function secure(client: Client): Promise<void> {
   const servers = await client.command(CMD.ce_get_server_list);
   const [{ ServHost = "", Port = 0, ServerID = 0 } = {}] = Object.values(servers);

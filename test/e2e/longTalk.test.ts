@@ -69,7 +69,7 @@ async function open({ page }: Client, name: string): Promise<void> {
   await title.waitFor();
 }
 
-/** Writes as a person does: who finds his text back in the input after a break sends it again. */
+/** Writes as a person does, who sends a returned text again. */
 async function say({ page }: Client, text: string): Promise<void> {
   const input = page.locator("#enterChatTextChatFrame");
   const sent = page.locator(`${frame} .messageMy`).getByText(text, { exact: true });
@@ -77,14 +77,14 @@ async function say({ page }: Client, text: string): Promise<void> {
   await input.press("Enter");
   for (let tries = 0; !(await sent.isVisible()); tries++) {
     assert.ok(tries < 300, `"${text}" was never sent`);
-    // What can't be sent stays, and the next text begins on a line of its own.
+    // An unsent text stays in the input, and the next one begins on a new line.
     if ((await input.inputValue()).trimEnd() === text && (await page.evaluate(() => ovConst.LoggedIn)))
       await input.press("Enter");
     await page.waitForTimeout(100);
   }
 }
 
-/** Everything that the dialog holds of the talk, read back to its first word. */
+/** Returns all messages of the dialog, read back to the first one. */
 async function wholeTalk(client: Client, name: string, expected: string[]): Promise<string[]> {
   await open(client, name);
   const texts = client.page.locator(`${frame} .messageText`).getByText(/^word \d+\.$/);
@@ -142,7 +142,7 @@ test("lays out few messages far back, and shows all on the way down", async () =
   assert.equal(await messages(ann).count(), 700);
   assert.ok((await laidOut().count()) < 500);
 
-  // What comes meanwhile is neither seen nor read.
+  // Messages that arrive meanwhile stay unread.
   server.say("boris", "ann", "word 701.");
   await unread.waitFor();
   assert.equal(await message(ann, "word 701.").isVisible(), false);
@@ -158,7 +158,7 @@ test("lays out few messages far back, and shows all on the way down", async () =
   );
   await unread.waitFor({ state: "detached" });
 
-  // The button leads there at once, and what lies far above goes.
+  // The button scrolls there immediately, and distant messages above are removed.
   server.say("boris", "ann", "word 702.");
   await message(ann, "word 1.").waitFor({ state: "detached" });
   await climb();
@@ -167,7 +167,7 @@ test("lays out few messages far back, and shows all on the way down", async () =
   assert.ok(await message(ann, "word 702.").isVisible());
   assert.ok((await messages(ann).count()) <= 200);
 
-  // So does the scroll bar, dragged from its top to its bottom.
+  // So does dragging the scroll bar from top to bottom.
   await climb();
   while (await page.locator(frame).evaluate(({ scrollTop }) => scrollTop > 0)) {
     await page.mouse.wheel(0, -100_000);

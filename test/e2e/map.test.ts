@@ -11,13 +11,13 @@ test("shows only the position of the open dialog's partner on the map", async ()
   for (const login of ["boris", "olena"]) server.say(login, "ann", "Hello!");
   const place = { time: Date.now(), longitude: 24, application: "ios" };
   addPosition(server.hub.store, server.uin("boris"), { ...place, latitude: 49.5 });
-  // No place on earth: a map that is to show it draws for ever.
+  // An invalid position, which would keep the map drawing forever.
   addPosition(server.hub.store, server.uin("boris"), { ...place, latitude: 1e15, time: place.time - 1000 });
   addPosition(server.hub.store, server.uin("olena"), { ...place, latitude: 49.5, time: place.time - 86_400_000 });
   await using ann = await startClient({ server });
   await logIn(ann, "ann");
   const { page } = ann;
-  // An address that nobody can fill in leaves the map without pictures, but not without places.
+  // An invalid address for map tiles leaves the positions visible.
   await page.evaluate(
     () => void Object.assign(ovConst.ClientSettings, { MapTiles: "https://tiles.invalid/{z}?{key}" }),
   );
@@ -27,7 +27,7 @@ test("shows only the position of the open dialog's partner on the map", async ()
   };
   const map = page.frameLocator("#geoIframe");
 
-  // The answer comes when its dialog is not the open one any more.
+  // The response arrives after another dialog has been opened.
   server.delay(CMD.cs_get_user_gps_history, 1500);
   await open(ann, BORIS);
   await show();
@@ -39,7 +39,7 @@ test("shows only the position of the open dialog's partner on the map", async ()
   await show();
   await map.locator(".leaflet-tooltip").waitFor();
 
-  // An open list keeps the keyboard while the conversation is drawn anew.
+  // An open list keeps the focus while the conversation is redrawn.
   await page.locator("#geoTimeLine vaadin-select-value-button").press("Enter");
   await page.locator("vaadin-select-item:focus").waitFor();
   server.push("ann", CMD.sc_typing_notify, { UIN: server.uin("boris") });
@@ -47,12 +47,12 @@ test("shows only the position of the open dialog's partner on the map", async ()
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Period yesterday" }).waitFor();
-  // Whoever has moved the map writes on to the partner.
+  // After moving the map, text goes to the partner.
   await map.locator(".leaflet-map-pane").click({ position: { x: 200, y: 80 }, force: true });
   await page.locator("#enterChatTextChatFrame:focus").waitFor();
   await page.keyboard.type("There you are!");
   await holds(ann, "There you are!");
-  // Esc means the map before it means the window.
+  // Esc closes the map before it hides the window.
   await page.keyboard.press("Escape");
   await page.locator("#geoIframe").waitFor({ state: "detached" });
 });

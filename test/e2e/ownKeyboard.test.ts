@@ -40,6 +40,7 @@ test("lets only the user move the focus", async (t) => {
     await page.locator("#channelManager").click();
     await page.locator("#conManagerFilterField:focus").waitFor();
     await page.keyboard.type("Lunch");
+    await page.locator("#createNewConfBtn:not([disabled])").waitFor();
     await page.keyboard.press("Enter");
     await page.locator("#displayNameChatFrame").getByText("Lunch").waitFor();
     await page.keyboard.type("Hi all");
@@ -54,9 +55,9 @@ test("lets only the user move the focus", async (t) => {
     await page.locator("#displayNameChatFrame").getByText(OLENA).waitFor();
     await page.evaluate(() => document.querySelector("textarea")?.focus());
     await write(ann, "For Boris");
-    assert.equal(await row(ann, OLENA).locator(".ov-badge").count(), 1); // he hasn't seen it
+    assert.equal(await row(ann, OLENA).locator(".ov-badge").count(), 1); // still unread
     await page.keyboard.press("F5");
-    // Nor does it become his by what he closes.
+    // Nor does closing another window enable its input.
     await page.locator("#btn_Search").click();
     await page.locator("#globalSearch input:focus").waitFor();
     await page.keyboard.press("Escape");

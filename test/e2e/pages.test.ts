@@ -10,7 +10,7 @@ import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, loggedIn, logIn, reconnect } from "./fixtures/session.ts";
 import { BORIS, input, OLENA, open, openBroadcast } from "./fixtures/talk.ts";
 
-/** What a person could type to have something of his run at others. */
+/** A text that would run a script if it became markup. */
 const hostile = `<img src=x onerror="window.hit=1"><b>today</b>`;
 
 const openPage = ({ page }: Client, frame: FrameName) =>
@@ -23,7 +23,7 @@ test("opens every page of the main menu", async () => {
   const faults: string[] = [];
   page.on("pageerror", (fault) => faults.push(String(fault)));
   await logIn(client, "ann");
-  // The second half of a double click is not for the button that lay behind the page.
+  // The second click of a double click doesn't reach the button behind the page.
   await page.locator("#CommonContacts:visible").waitFor();
   await openPage(client, "Settings");
   await page.locator("#Settings #closePage").dblclick();
@@ -35,7 +35,7 @@ test("opens every page of the main menu", async () => {
     await page.locator(`#${frame}:visible > *`).first().waitFor();
     assert.equal(await page.getByText("This view could not be loaded").count(), 0, frame);
   }
-  // The keyboard finds the menu at once, wherever it was.
+  // The menu gets the focus immediately.
   await page.evaluate(() => void ovComponents.root.$broadcast("showHideMenu", [true]));
   await page.locator("#menuSettings").waitFor();
   for (const key of ["Tab", "Tab", "Tab", "Tab", "Enter"]) await page.keyboard.press(key);
@@ -55,7 +55,7 @@ test("keeps a broadcast open until it has the required reply", async () => {
   await openPage(client, "SendBroadcast");
   await page.getByText("All registered").click();
   await page.getByText("Personal contact list").click();
-  // The menu of a group is about its people.
+  // The menu of a group applies to its people.
   for (const [action, button] of [
     ["Select all", "Send broadcast (1)"],
     ["Remove selection", "Send broadcast"],
@@ -64,13 +64,13 @@ test("keeps a broadcast open until it has the required reply", async () => {
     await page.getByRole("menuitem", { name: action }).click();
     await page.getByRole("button", { name: button, exact: true }).waitFor();
   }
-  // The key for it means the one that the keys have reached.
+  // The menu key opens the menu of the focused row.
   await page.getByText("Next door").click();
   await page.keyboard.press("ContextMenu");
   await page.getByRole("menuitem", { name: "Select all" }).click();
   await page.getByRole("button", { name: "Send broadcast (1)", exact: true }).waitFor();
   await page.locator(".ov-recipient", { hasText: OLENA }).last().click();
-  // That of a person is about those in view, and not about closed lists.
+  // The menu of a person applies to visible people, not to closed groups.
   await page.locator(".ov-recipient", { hasText: BORIS }).waitFor();
   await page.getByText("All registered").click();
   await page.locator(".ov-recipient", { hasText: OLENA }).click({ button: "right" });
@@ -78,47 +78,47 @@ test("keeps a broadcast open until it has the required reply", async () => {
   await page.getByRole("button", { name: "Send broadcast (1)", exact: true }).waitFor();
   await page.locator(".ov-recipient", { hasText: OLENA }).click();
   await page.getByText("All registered").click();
-  // Nobody else than those who were found gets it.
+  // Only the people found are selected.
   await page.locator("#filterRecipients input").fill("борис");
   await page.locator(".ov-recipient", { hasText: "Олена" }).first().waitFor({ state: "detached" });
   await page.locator(".ov-recipient", { hasText: "Борис" }).first().click({ button: "right" });
   await page.getByRole("menuitem", { name: "Select all" }).click();
-  // Nor does a look at another page change who was chosen.
+  // Opening another page keeps the selection.
   await openPage(client, "UserProfile");
-  // There a blank belongs to the country that is typed.
+  // There, a space is part of the typed country.
   const country = page.locator("#upHomeCountry");
   await country.focus();
   await page.keyboard.type("new z");
   await country.locator("option:checked", { hasText: "New Zealand" }).waitFor({ state: "attached" });
   await page.locator("#UserProfile #closePage").click();
-  // Nor does the button of this one, or news on the board.
+  // Nor does the button of this page, or a change of the board.
   await openPage(client, "SendBroadcast");
   server.push("ann", CMD.sc_bbs_changed, {});
   await page.getByText("New message on the announcements board").waitFor();
   await page.getByRole("button", { name: "Send broadcast (1)" }).waitFor();
-  // What is no day gives way to the one that counts.
+  // An invalid date is replaced by the current one.
   const day = page.locator("#actualTo vaadin-date-picker input");
   const today = await day.inputValue();
   await day.fill("31.02.2027");
   await page.keyboard.press("Enter");
   while ((await day.inputValue()) !== today) await page.waitForTimeout(50);
-  // Without a year it is the next such day.
+  // A date without a year is the next such day.
   await day.fill("1.1");
   await page.keyboard.press("Enter");
   const newYear = `01.01.${new Date(Date.now() - 86_400_000).getFullYear() + 1}`;
   while ((await day.inputValue()) !== newYear) await page.waitForTimeout(50);
-  // From a typed day Tab leads on, and not into the calendar.
+  // After typing a date, Tab moves to the next field, not into the calendar.
   await day.fill(today);
   await page.keyboard.press("Tab");
   await page.locator("#actualTo .ov-input input:focus").waitFor();
-  // Esc puts the open choices away, and not the window.
+  // Esc closes the open list, but doesn't hide the window.
   await page.locator("#broadcastKind").dblclick();
   await page.locator("#broadcastKind option:focus").waitFor();
   await page.keyboard.press("Escape");
   await page.locator("#broadcastKind:focus").waitFor();
   await page.locator("#broadcastKind").selectOption("2");
   await page.locator("#broadcastKind > button", { hasText: "Reply required" }).waitFor();
-  // Copied cells come with their picture, which is shown. Who doesn't want that gets the text.
+  // Copied cells include a picture, which is previewed. Declining it pastes the text.
   await page.locator("#broadcastText").evaluate((area) => {
     const clipboardData = new DataTransfer();
     clipboardData.items.add(new File(["cells"], "image.png", { type: "image/png" }));
@@ -129,14 +129,14 @@ test("keeps a broadcast open until it has the required reply", async () => {
   await page.getByRole("alertdialog").getByText("Cancel", { exact: true }).click();
   while ((await page.locator("#broadcastText").inputValue()) !== "Olena\t1234") await page.waitForTimeout(50);
   await page.locator("#broadcastText").fill(hostile);
-  // Nor does a look into a dialog, once something is written.
+  // Nor does opening a dialog, once a text has been typed.
   await page.evaluate((uin) => void ovComponents.root.$broadcast("OpenPrivate", [uin]), server.uin("olena"));
   await input(client).waitFor();
   await openPage(client, "SendBroadcast");
   await page.getByText("Current list").waitFor();
   await page.locator(".ov-recipient[aria-selected=true]", { hasText: "Борис" }).first().waitFor();
   await page.locator("#sendBroadcast", { hasText: "(1)" }).waitFor();
-  // It doesn't leave its files behind.
+  // Its files are kept, too.
   const isThere = Promise.withResolvers<void>();
   server.disturb("uploading", { late: () => isThere.promise });
   const host = Number(client.pids.host);
@@ -149,11 +149,11 @@ test("keeps a broadcast open until it has the required reply", async () => {
   await page.locator("#sendBroadcast").click();
   isThere.resolve();
   await page.getByRole("button", { name: "Remove item" }).waitFor();
-  // What the server refuses is still there, and can be sent again.
+  // A refused broadcast is kept, and can be sent again.
   server.refuse(CMD.cs_send_broadcast, 279);
   await page.locator("#sendBroadcast").click();
   await page.getByRole("alertdialog").getByRole("button").click();
-  // Whoever has chosen a file or somebody may write on at once, and send it from there.
+  // After choosing a file or a person, the user can type and send without a click.
   await page.locator("#SendBroadcast input[type=file]").focus();
   await page.keyboard.type("I");
   await page.locator(".ov-recipient[aria-selected=true]").first().click();
@@ -163,7 +163,7 @@ test("keeps a broadcast open until it has the required reply", async () => {
   await page.keyboard.press("Control+Enter");
   await page.getByText("Broadcast sent").waitFor();
   assert.equal(await page.locator("#broadcastText").inputValue(), "");
-  // The next time nobody is chosen, wherever one comes from, and the list that was open has its people again.
+  // The next time, no recipients are selected, and the open list shows all people again.
   await page.locator("#filterRecipients input").fill("");
   await openPage(client, "HistoryBroadcast");
   await open(client, OLENA);
@@ -181,7 +181,7 @@ test("keeps a broadcast open until it has the required reply", async () => {
   broadcast(server.hub, server.uin("olena"), { people: [server.uin("boris")], type: 0, text: "Lunch!" });
   await box.getByRole("option").nth(1).waitFor();
   await box.locator("textarea").fill("I do");
-  // The next one is not closed unread by the second half of a double click.
+  // The second click of a double click doesn't close the next broadcast.
   await box.locator("#closeBroadcast").click();
   await box.locator("#closeBroadcast").dispatchEvent("click", { detail: 2 });
   await refusal.click();
@@ -191,14 +191,14 @@ test("keeps a broadcast open until it has the required reply", async () => {
   assert.equal(await colleague.page.evaluate(() => "hit" in window), false);
 
   await page.locator("#Dialogs").getByText("I do").waitFor();
-  // The robot, whose dialog nobody has opened before, tells who has read a broadcast.
+  // The robot reports who has read a broadcast, in a dialog that wasn't open before.
   server.push("ann", CMD.sc_broadcast_read_notify, { ID: 1, ReadedCount: 1, TotalCount: 1, UserNick: "Boris" });
   const robot = page.locator("#dUIN-0");
   await robot.locator(".ov-badge").waitFor();
   await robot.click();
   await page.locator("#ChatFrame").getByText("Broadcast #1 (1/1) received: Boris").waitFor();
 
-  // Half-written answers outlive the window, each of them.
+  // Drafts of all replies are kept over a restart.
   const [ann, boris] = [server.uin("ann"), server.uin("boris")];
   for (const text of ["Who?", "When?"]) broadcast(server.hub, ann, { people: [boris], type: 2, text });
   await openBroadcast(colleague);
@@ -219,7 +219,7 @@ test("recovers pages from refusals, double keys and lost connections", async () 
   await logIn(client, "ann");
   await hurry(client);
 
-  // The refused question takes no later answer.
+  // The refused request takes no later response.
   server.refuse(CMD.cs_get_uin_info, 5);
   const profileOf = (login: string) =>
     page.evaluate(
@@ -241,7 +241,7 @@ test("recovers pages from refusals, double keys and lost connections", async () 
   server.delay(CMD.cs_add_new_bbs, () => pressed.promise);
   await openPage(client, "BBS");
   await page.locator("#newNotice").click();
-  // News of others leaves a time that is half typed.
+  // Notices of others don't change a half-typed time.
   const time = page.locator("#expires .ov-input input");
   await time.fill("2");
   const sql = "INSERT INTO board (uin, text, sticky, time, expires) VALUES (?, 'Coffee is back', 0, ?, ?)";
@@ -249,7 +249,7 @@ test("recovers pages from refusals, double keys and lost connections", async () 
   server.push("ann", CMD.sc_bbs_changed, {});
   await page.locator(".ov-notice-card", { hasText: "Coffee" }).waitFor();
   assert.equal(await time.inputValue(), "2");
-  // What is over today is meant for tomorrow.
+  // A time that has passed today means tomorrow.
   await time.fill("0");
   const midnight = new Date().setHours(24, 0, 0, 0);
   await page.locator("#BBS textarea").fill("Lunch is at one");
@@ -261,11 +261,11 @@ test("recovers pages from refusals, double keys and lost connections", async () 
   assert.equal(await page.locator(".ov-notice-card").count(), 2);
   const lunch = server.hub.store.row<{ expires: number }>("SELECT expires FROM board WHERE text LIKE 'Lunch%'");
   assert.equal(lunch?.expires, midnight);
-  // Whoever took Enter for a new line begins no second notice with the next blank.
+  // If Enter was meant as a new line, the next space doesn't begin a second notice.
   await page.keyboard.type("And tea");
   assert.ok(await page.locator("#newNotice").isVisible());
 
-  // News on the board leaves the keyboard to whoever writes.
+  // A change of the board doesn't take the focus.
   await open(client, BORIS);
   await input(client).fill("I am");
   server.push("ann", CMD.sc_bbs_changed, {});
@@ -273,7 +273,7 @@ test("recovers pages from refusals, double keys and lost connections", async () 
   await page.keyboard.type(" here");
   assert.equal(await input(client).inputValue(), "I am here");
 
-  // A page has a way back to the dialog, and to the others that were hidden there.
+  // A page has a button that returns to the dialog and the hidden list.
   await page.locator("#hideMainMenu").click();
   await page.locator("#leftSide").waitFor({ state: "hidden" });
   await openPage(client, "BBS");
@@ -281,7 +281,7 @@ test("recovers pages from refusals, double keys and lost connections", async () 
   await page.locator("#BBS #closePage").click();
   await input(client).waitFor();
 
-  // A page that could not be reached is there with the next click on its button.
+  // A page that failed to load is loaded by the next click on its button.
   await page.route("**/admin/**", (route) => route.abort(), { times: 1 });
   const hasFailed = page.waitForEvent("framenavigated", (frame) => frame.url().startsWith("chrome-error:"));
   await openPage(client, "Admin");
@@ -289,7 +289,7 @@ test("recovers pages from refusals, double keys and lost connections", async () 
   await openPage(client, "Admin");
   await page.frameLocator("#Admin iframe").getByText("Here now").waitFor();
 
-  // The connection may take along what the page needs to open.
+  // The request that the page needs may be lost with the connection.
   const isOpening = server.lose(CMD.cs_create_token);
   await openPage(client, "Kanban");
   await isOpening;
@@ -297,7 +297,7 @@ test("recovers pages from refusals, double keys and lost connections", async () 
   const board = page.frameLocator("#Kanban iframe").getByText("To do");
   await board.waitFor();
   await reconnect(client, () => server.cut("ann"));
-  // Whoever works there goes on, whatever comes: what he types is nowhere else.
+  // The page stays open whatever arrives, because text typed there isn't stored.
   await board.click();
   const written = page.frameLocator("#Kanban iframe").getByText("Written");
   await board.evaluate((head) => head.append(" Written"));
@@ -314,62 +314,62 @@ test("recovers pages from refusals, double keys and lost connections", async () 
   await openPage(client, "Settings");
   await page.getByRole("button", { name: "Tools" }).click();
   await page.locator("#Kanban-tool").dblclick();
-  // Nothing leads to a service that the server does without.
+  // A service that the server lacks has no button.
   await page.locator("#Forum-tool").waitFor();
   server.push("ann", CMD.sc_web_services_info, { ForumEnable: false });
   await page.locator("#Forum-tool").waitFor({ state: "detached" });
 
-  // A page that is only read gives way to what was there before it.
+  // A page without input closes, and the previous view is shown.
   await openPage(client, "Settings");
   await page.locator("#Settings h3").first().click();
   await reconnect(client, () => server.cut("ann"));
   assert.ok(await page.locator("#Settings").isHidden());
   assert.equal(await written.count(), 1);
-  // In another office he reaches the server by its other address.
+  // The user connects by the server's alternate address.
   await page.evaluate(() => void Object.assign(ovConst.ServerInfo, { Host: "localhost" }));
   await reconnect(client, () => server.cut("ann"));
   for (const _time of [1, 2]) await openPage(client, "Kanban");
   await page.locator("#Kanban iframe[src^='http://localhost:']").waitFor();
 
-  // Forms stay, also where nobody has typed for a while.
+  // Forms stay open, even if the user has been idle for a while.
   await openPage(client, "CreateConf");
   const name = page.locator("#crtConfName input");
-  // Whoever has chosen the kind writes on, and chooses no other by that.
+  // Text typed after selecting the type doesn't change the selection.
   await page.locator("#crtConfType").click();
   await page.locator("#crtConfType option").first().click();
   await page.keyboard.press("Backspace");
   await page.keyboard.type("Budget");
-  // Whoever adds somebody with a double click keeps him.
+  // A double click adds a person, and doesn't remove them again.
   await page.locator("#crtSearchField input").fill(BORIS);
   await page.locator("#findList .ov-item").dblclick();
   await page.locator("#crtConfUsersList").getByText(BORIS).waitFor();
-  // After a click he goes on with the next one.
+  // After a click, the search field is ready for the next name.
   await page.locator("#crtSearchField input").fill(OLENA);
   await page.locator("#findList .ov-item").click();
   await page.locator("#crtSearchField input:focus").waitFor();
   await reconnect(client, () => server.cut("ann"));
   assert.equal(await name.inputValue(), "Budget");
   assert.ok(await name.isVisible());
-  // The server has made it, but its answer was lost: nobody makes it twice.
+  // The server has created the conference, but its response was lost. It must not be created twice.
   server.delay(CMD.cs_create_txt_channel, 200);
   await page.locator("#crtConfCreate").click();
   await reconnect(client, () => server.cut("ann"));
   await name.waitFor({ state: "hidden" });
   await openPage(client, "CreateConf");
   assert.equal(await name.inputValue(), "");
-  // The kind is that of the one before.
+  // The form remembers the last type.
   const kind = page.locator("#crtConfType");
   await kind.selectOption({ label: "Hidden conference" });
   await page.locator("#CreateConf #closePage").click();
   await openPage(client, "CreateConf");
   assert.equal(await kind.inputValue(), String(CMD.confType.HIDDEN));
-  // A list that is lost with the connection comes with the next one.
+  // A list lost with the connection is requested again.
   const asked = server.lose(CMD.cs_get_channels_list);
   await page.locator("#channelManager").click();
   await asked;
   await reconnect(client, () => server.cut("ann"));
   await page.locator("#ConfManagerWindow").getByText("Budget").click();
-  // Nobody takes a broadcast for sent that went with the connection, whatever he does meanwhile.
+  // A broadcast lost with the connection is never shown as sent.
   await openPage(client, "SendBroadcast");
   await page.getByText("All registered").click();
   await page.locator(".ov-recipient", { hasText: BORIS }).first().click();
@@ -387,7 +387,7 @@ test("recovers pages from refusals, double keys and lost connections", async () 
   await email.fill("ann@example.org");
   await page.locator("#upBirthday input").fill("6.6.80");
   await page.keyboard.press("Enter");
-  // A signal brings up its dialog, but not in place of what is still to be saved.
+  // A signal doesn't open its dialog over unsaved changes.
   await page.locator("#UserProfile h3").first().click();
   server.say("boris", "ann", "", CMD.msgType.BEEP);
   await page.locator("#dialogsListDialogs .ov-badge", { hasText: "2" }).waitFor({ state: "attached" });
@@ -403,7 +403,7 @@ test("recovers pages from refusals, double keys and lost connections", async () 
   );
   await page.locator(".ov-profile-picture img").waitFor();
   assert.equal(await page.locator("#upBirthday input").inputValue(), "06.06.1980");
-  // That he has no picture any more is told when the server says so.
+  // The removal of the picture is confirmed by the server.
   const clearPicture = async () => {
     await page.getByRole("button", { name: "Clear photo" }).click();
     await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
@@ -436,7 +436,7 @@ test("changes the password without ending the session", async (t) => {
     const refusal = page.getByRole("alertdialog");
     await refusal.getByText("incorrect user password").waitFor();
     await refusal.getByRole("button").click();
-    // The line is dead already.
+    // The connection is already dead.
     const lost = server.lose(CMD.cs_set_account_password);
     server.lose(CMD.cs_ping2, 9);
     await change("ann");
@@ -447,7 +447,7 @@ test("changes the password without ending the session", async (t) => {
     });
     await page.getByText("The password was changed").waitFor();
     await reconnect(client, () => server.cut());
-    // Of one that the server finds too weak nothing is left.
+    // A password that the server refuses as too weak isn't stored.
     server.refuse(CMD.cs_set_account_password, 33);
     await change("secret", "weak");
     await refusal.getByText("error #33").waitFor();
@@ -461,7 +461,7 @@ test("changes the password without ending the session", async (t) => {
 
 test("keeps a board notice and a changed setting over a restart", async (t) => {
   const home = homeFolder(t);
-  // What the administrators have chosen for everybody is the user's to change.
+  // Users can change defaults set by administrators.
   await using server = await startServer({ settings: { SysEventsHistory_1_Num: "60" } });
   {
     await using client = await startClient({ server, home });
@@ -470,7 +470,7 @@ test("keeps a board notice and a changed setting over a restart", async (t) => {
     await openPage(client, "BBS");
     await page.locator("#newNotice").click();
     await page.locator("#BBS textarea").fill(hostile);
-    // Whoever has ticked something, or chosen a day, writes on.
+    // After ticking a box or choosing a date, text goes to the notice.
     await page.locator("#sticky").click();
     await page.keyboard.type(" for");
     await page.locator("#expires [part~=toggle-button]").click();
@@ -482,21 +482,21 @@ test("keeps a board notice and a changed setting over a restart", async (t) => {
     await openPage(client, "Settings");
     assert.equal(await page.locator("#rcitm_GeneralMessageGlueMinutes").inputValue(), "5");
     await page.locator("#rcitm_GeneralCtrlEnterSend").dblclick();
-    // Whoever scrolls on after he has typed a number changes nothing.
+    // Scrolling after typing a number doesn't change it.
     const count = page.locator("#rcitm_SysEventsHistory_1_Num input");
     assert.equal(await count.inputValue(), "60");
     await count.fill("77");
     await count.hover();
     await page.mouse.wheel(0, 100);
     await page.locator("#Settings").getByText("Dark", { exact: true }).click();
-    // The server's own pages go by this.
+    // The server's pages depend on this.
     await page.waitForFunction(() => matchMedia("(prefers-color-scheme: dark)").matches);
   }
   await using client = await startClient({ server, home });
   const { page } = client;
   await logIn(client, "ann");
   assert.ok(Number(await page.evaluate(() => ovConst.ClientSettings.GeneralCtrlEnterSend)));
-  // News brings the board up, but not under a hand that is on its way to something else.
+  // A change opens the board, but not while the mouse is moving.
   const frame = await page.evaluate(() => {
     dispatchEvent(new PointerEvent("pointerdown"));
     ovComponents.root.$broadcast("receiveBBS");

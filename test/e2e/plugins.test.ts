@@ -61,7 +61,7 @@ test("installs, runs, updates, breaks and removes the sample plugins", async (t)
   await page.keyboard.press("Escape");
   await write(ann, "The VPN is slow");
   await message(ann, "is slow").locator(note).waitFor();
-  // Its notes go with it, and are there again in each dialog that is opened.
+  // Its notes are removed with it, and shown again in each dialog that is opened.
   await showManager(ann);
   await card(ann, "glossary").getByLabel("Enable").uncheck();
   await note.first().waitFor({ state: "detached" });
@@ -71,7 +71,7 @@ test("installs, runs, updates, breaks and removes the sample plugins", async (t)
   await open(ann, OLENA);
   await message(ann, "is down").locator(note).waitFor();
 
-  // The next version has a fault.
+  // The next version is faulty.
   const folder = join(home, "glossary");
   cpSync(join(samples, "glossary"), folder, { recursive: true });
   const manifest = readFileSync(join(folder, "manifest.json"), "utf8");

@@ -52,7 +52,7 @@ test("ends the program while its page hangs", async () => {
 test("starts a new client while the old one still ends", async () => {
   await using client = await startClient();
   await client.logged("Later starts call");
-  // A page that hangs is waited for.
+  // The client waits a while for a page that hangs.
   await client.page.evaluate("void setTimeout(() => { for (;;); })");
   const ended = client.quit();
   await using next = await startClient({ home: client.home });
@@ -67,7 +67,7 @@ test("restores a crashed page, and ends its session with the server", async () =
   const devTools = await client.page.context().newCDPSession(client.page);
   await assert.rejects(devTools.send("Page.crash"));
   await client.logged("is loaded anew");
-  // What drives the page lets go of it for good after a crash.
+  // The test's connection to the page is lost for good after a crash.
   await client.openPage();
   await client.page.locator("#loginField").waitFor();
   assert.equal(server.clients("ann").length, 0);
@@ -76,7 +76,7 @@ test("restores a crashed page, and ends its session with the server", async () =
 
 test("writes the length of a recording when the system shuts down", async () => {
   await using client = await startClient();
-  // A film without one.
+  // A video without a length.
   const film = Buffer.from("1a45dfa384428681011853806701ffffffffffffff1549a966872ad7b18307a1201f43b67583e78100", "hex");
   await client.command(CMD.ce_chunk_media, new Uint8Array(film), "call.webm", "video", client.home);
   assert.equal(await client.quit(), 0);

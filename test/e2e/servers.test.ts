@@ -16,7 +16,7 @@ test("tests, adds, changes and deletes servers, and refuses duplicates", async (
   const { page } = client;
   await page.locator("#toggleServerInfo").click();
   await press(page, "Add");
-  // Pasted from a letter, with the spaces around it.
+  // Pasted with surrounding spaces.
   await fill(page, "servHost", " 127.0.0.1 ");
   await fill(page, "servPort", `${server.port} `);
   await press(page, "Test");
@@ -25,7 +25,7 @@ test("tests, adds, changes and deletes servers, and refuses duplicates", async (
   await page.getByText("already exists!").waitFor();
   await press(page, "OK");
 
-  // The refusal has left the form as it was, and the next answer to its own request.
+  // The refusal keeps the form, and the next response belongs to the next request.
   await fill(page, "servPort", 1);
   await press(page, "Test");
   await page.getByText("the server does not answer").waitFor();
@@ -50,7 +50,7 @@ test("tests, adds, changes and deletes servers, and refuses duplicates", async (
   await logIn(client, "ann");
   await page.waitForFunction(() => ovConst.ClientSettings.ServID);
 
-  // An order to change to no server, or to the one where the client is already, changes nothing.
+  // A command to switch to no server, or to the current one, is ignored.
   server.push("ann", CMD.sc_change_server, { Immediately: true });
   const order = { IP1: "127.0.0.1", Port1: server.port, ServName: "Here", Immediately: true };
   server.push("ann", CMD.sc_change_server, order);
@@ -58,7 +58,7 @@ test("tests, adds, changes and deletes servers, and refuses duplicates", async (
   assert.equal(await page.evaluate(() => ovConst.LoggedIn), true);
   await page.reload();
 
-  // The server of the last login is chosen, until the user takes another one.
+  // The server of the last login is selected until the user chooses another one.
   await page.locator("#toggleServerInfo").click();
   await press(page, "Add");
   await fill(page, "servHost", "new.lan");

@@ -50,7 +50,7 @@ test("covers the page until the login is done, or the user cancels it", async (t
   }
   server.delay(CMD.cs_login_done, 60_000);
   await using client = await startClient({ home });
-  // She is let in: the page would begin with her login again.
+  // The login has been accepted, so the page would begin with it again.
   await client.page.waitForFunction(() => ovConst.LoggedIn);
   await client.page.getByRole("button", { name: "Cancel" }).click();
   await client.page.locator("#passwordField input").waitFor();
@@ -74,7 +74,7 @@ test("reconnects to a lost server, or shows the login form on cancel", async (t)
   await typing;
   await lost.waitFor();
   await client.logged("Reconnect!");
-  // Who was about to send his message doesn't log out with the same key: it stays, and the next begins on a new line.
+  // Enter meant for a message doesn't log the user out. The text stays, and the next one begins on a new line.
   await page.keyboard.press("Enter");
   {
     await using _again = await startServer({ file, port: server.port });
@@ -83,7 +83,7 @@ test("reconnects to a lost server, or shows the login form on cancel", async (t)
     await page.keyboard.type("tence");
     await holds(client, "Half a sen\ntence");
     assert.equal(await page.locator("[role=alertdialog]").count(), 0);
-    // Emoji that are left open hold up no news for long.
+    // An emoji picker that is left open doesn't block messages for long.
     await page.locator("#smileysButton").click();
   }
 
@@ -133,7 +133,7 @@ test("repeats a remembered login until the server is back", async (t) => {
   {
     await using client = await startClient({ server, home });
     await client.page.getByRole("checkbox", { name: "Connect automatically" }).check();
-    // It is remembered, too, if the connection breaks just before its end.
+    // The login is also remembered if the connection breaks just before it is finished.
     const isNearlyDone = server.lose(CMD.cs_login_done);
     await enter(client, "ann");
     await isNearlyDone;

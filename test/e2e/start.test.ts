@@ -18,7 +18,7 @@ test("opens the window, and answers the page's requests", async () => {
   const ports = Object.values(servers).map(({ Port }) => Port);
   assert.deepEqual(ports, [server.port]);
 
-  // Something that takes the call and is silent holds up nobody else's question.
+  // A peer that accepts the connection and stays silent doesn't delay others.
   const silent = createServer().listen(0, "127.0.0.1");
   const call = once(silent, "connection") as Promise<[Socket]>;
   await once(silent, "listening");
@@ -39,7 +39,7 @@ test("raises the running client on a second start", async () => {
   await using second = await startHost({ home: client.home, env: { DISPLAY: ":0" } });
   assert.equal(await second.exited, 0);
   assert.ok(!second.calls.some(({ call }) => /BrowserWindow|dialog/.test(call)));
-  // Nor is a program replaced that runs.
+  // Nor is a running program replaced.
   await using update = await startHost({ home: client.home, args: ["--updateClient"] });
   assert.equal(await update.exited, 0);
   assert.ok(!update.calls.some(({ call }) => call === "app.relaunch"));
@@ -68,7 +68,7 @@ test("ends when its window is closed before a login, and keeps the profile", asy
   await client.closeWindow();
   assert.equal(await client.exited, 0);
   assert.equal(statSync(client.profile).mode & 0o077, 0, "others can read the profile");
-  // As a power cut leaves it, on a computer that has another name by now, and another program with the browser's number.
+  // The state after a power failure, on a computer that has been renamed, with the browser's process ID reused.
   symlinkSync(`old-name-${process.pid}`, join(client.profile, "browser", "SingletonLock"));
   await using next = await startClient({ home: client.home });
   assert.doesNotMatch(next.log, /Update DB/);
@@ -82,7 +82,7 @@ test("says why it can't show a window, and ends", async () => {
 
 test("shows a message if the home folder is not writable", async (t) => {
   const env = { ...process.env, HOME: "/dev/null", ORVANE_HEADLESS: "1", ORVANE_DEVTOOLS_PORT: "9222" };
-  // Without a channel, as people start it.
+  // Without an IPC channel, as users start it.
   const host = spawn(process.execPath, ["--import", "./shell/register.mjs", "core/main.ts"], { env, stdio: "ignore" });
   t.after(() => host.kill());
   const ended = once(host, "exit");

@@ -18,7 +18,7 @@ test("syncs two computers of the same user", async () => {
       server.uin("ann"),
     );
 
-  // What he reads here needs no notification there.
+  // Messages read here need no notification there.
   home.order("focus", false);
   await home.page.waitForFunction(() => !ovConst.isWindowFocused);
   server.say("boris", "ann", "Are you there?");
@@ -28,7 +28,7 @@ test("syncs two computers of the same user", async () => {
   await open(office, BORIS);
   await home.called("Notification.close", closed + 1);
 
-  // A dialog that stays open behind him is not read.
+  // A dialog left open on an unattended computer doesn't mark messages as read.
   office.order("idle", 100_000);
   while (profile()?.state !== 1) await home.page.waitForTimeout(50);
   server.say("boris", "ann", "Gone already?");
@@ -37,7 +37,7 @@ test("syncs two computers of the same user", async () => {
   office.order("idle", 0);
   for (const badge of unread) await badge.waitFor({ state: "detached" });
 
-  // Each saves what he has changed there, and nothing of before.
+  // Each computer saves only its own changes.
   const field = ({ page }: Client, name: string) => page.locator(`#up${name} input`);
   const save = async ({ page }: Client) => {
     await page.keyboard.press("Enter");
@@ -53,14 +53,14 @@ test("syncs two computers of the same user", async () => {
   await home.page.waitForFunction(
     () => document.querySelector<HTMLInputElement>("#upNick input")?.value === "Ann Stone",
   );
-  // Nobody is without a name, nor left with its first letter.
+  // The name is never empty or reduced to its first letter.
   await field(home, "Nick").press("End");
   for (const _letter of "Ann Stone") await field(home, "Nick").press("Backspace");
   await save(home);
   assert.equal(profile()?.name, "Ann Stone");
   assert.equal(profile()?.profile, '{"Birthday":"01.01.1900","WorkCity":"Kyiv"}');
 
-  // What he has answered or read here asks for nothing there, where the connection was lost meanwhile.
+  // Messages answered or read here cause no notifications on the other computer after its reconnect.
   const shown = count("Notification.show");
   server.say("boris", "ann", "Shall we meet?");
   await home.called("Notification.show", shown + 1);
@@ -81,7 +81,7 @@ test("syncs two computers of the same user", async () => {
   await home.page.locator("#closeBroadcast").click();
   await home.page.locator("#BroadcastWindow").waitFor({ state: "detached" });
 
-  // An empty chair at one of them doesn't make him absent at the other.
+  // Being idle on one computer doesn't set the state on the other.
   office.order("idle", 100_000);
   while (profile()?.state !== 1) await home.page.waitForTimeout(50);
   await home.page.evaluate(() => {

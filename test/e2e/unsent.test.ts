@@ -33,14 +33,14 @@ test("returns texts sent on a dead connection", async () => {
   await open(ann, BORIS);
   await write(ann, "One");
   await write(ann, "Two");
-  // Nobody knows of the dead line yet, so the words stay in view.
+  // The dead connection hasn't been noticed yet, so the texts stay visible as pending.
   await ann.page.locator("#lateTexts").getByText("Two").waitFor();
   const sent = Promise.withResolvers<void>();
   await reconnect(ann, () => {
     server.cut();
-    // What was still on its way is lost with the line, and nothing of the next one.
+    // Messages in flight are lost with the connection. The next connection works.
     server.faults.clear();
-    // The dialogs come late: the next text is sent before anybody knows what is missing.
+    // The list of dialogs arrives late, so the next text is sent before the lost ones are known.
     server.delay(CMD.cs_get_private_dialogs, () => sent.promise);
   });
   await ann.page.getByText("Restoring connection!").waitFor({ state: "detached" });
@@ -50,14 +50,14 @@ test("returns texts sent on a dead connection", async () => {
   sent.resolve();
   await holds(ann, "One\nTwo");
   await ann.page.locator("#lateTexts").waitFor({ state: "detached" });
-  // Another dialog is open: its row tells, and so do words.
+  // Another dialog is open, so a mark in the list and a message inform the user.
   await ann.page.getByText(`Not sent to ${OLENA}`).waitFor();
   await row(ann, OLENA).locator(".ov-unsent").waitFor();
   await open(ann, OLENA);
   await holds(ann, "For Olena");
   await row(ann, OLENA).locator(".ov-unsent").waitFor({ state: "detached" });
 
-  // What the server had is neither undone nor refused when it is told again.
+  // A repeated reaction or deletion is neither undone nor refused.
   await input(ann).press("Enter");
   await message(ann, "For Olena").waitFor();
   const had = Promise.withResolvers<void>();
@@ -78,7 +78,7 @@ test("returns texts sent on a dead connection", async () => {
   assert.equal(await message(ann, "Hello!").locator(".emjBlock.mine").count(), 1);
   assert.doesNotMatch(ann.log, /OVServer ERROR/);
 
-  // A deletion needs no second try.
+  // The deletion is repeated automatically.
   server.lose(CMD.cs_delete_private_message);
   server.lose(CMD.cs_ping2, 9);
   await choose(ann, message(ann, "Hello!"), "Delete");
@@ -104,7 +104,7 @@ test("loses no keystroke if the connection breaks while typing", async () => {
   await page.keyboard.type("Hm");
   assert.match(await input(ann).inputValue(), /^Are\.* you there\?\nHm$/);
   await page.getByText("Restoring connection!").waitFor();
-  // Nor the first letter after a pause.
+  // Nor the first keystroke after a pause.
   await page.waitForTimeout(800);
   await page.keyboard.type("m");
   assert.match(await input(ann).inputValue(), /\nHmm$/);
@@ -116,7 +116,7 @@ test("names the dialog of an unsent reply after a reconnect", async () => {
   await using ann = await startClient({ server });
   await logIn(ann, "ann");
   await open(ann, OLENA);
-  // Nobody who is writing is told of the broken line at once.
+  // The notice of the outage waits while the user types.
   await ann.page.keyboard.type("Oh");
   await reconnect(ann, async () => {
     server.cut();
@@ -184,7 +184,7 @@ test("returns texts written for a dialog that no longer exists", async (t) => {
   assert.match(await words(ann).innerText(), /See this:\s+go\(\);/);
   await words(ann).getByRole("button", { name: "Copy" }).click();
 
-  // He has left the organisation.
+  // His account has been removed.
   await open(ann, BORIS);
   server.refuse(CMD.cs_private_msg, 17, [boris]);
   await write(ann, "Lunch?");
@@ -206,7 +206,7 @@ test("restores a lost edit as an edit, apart from other texts", async () => {
   await page.keyboard.press("ArrowUp");
   await write(ann, " Or six?");
   await write(ann, "Well");
-  // While another change is written, what comes back waits behind it.
+  // A returned text waits until the current edit is done.
   await choose(ann, message(ann, "five"), "Modify message");
   await reconnect(ann, () => server.cut());
   await page.getByText("Restoring connection!").waitFor({ state: "detached" });
@@ -226,7 +226,7 @@ test("restores a lost edit as an edit, apart from other texts", async () => {
     "Well",
   ]);
 
-  // Whoever writes on while a change is lost, or can't be sent, writes a message of its own.
+  // Text typed while an edit is lost or can't be sent becomes a message of its own.
   server.lose(CMD.cs_try_to_change_private_message);
   await page.keyboard.press("ArrowUp");
   await write(ann, " done");

@@ -59,7 +59,7 @@ test("logs in automatically after the update that the login required", async (t)
   updates["updatelinux.zip"].version = "1.1.1";
   await using updated = await startClient({ home });
   await loggedIn(updated);
-  // Where he has been logged in, nobody is asked.
+  // There is no question for a server where an earlier version has logged in.
   await hurry(updated);
   updates["updatelinux.zip"].version = "2999.1.1";
   server.cut("ann");
@@ -71,7 +71,7 @@ test("asks once before installing updates of a server that has only let the user
   const updates = {
     "updatelinux.zip": { version: "1.1.1", required: true as const, archive: Buffer.from("a program") },
   };
-  // Any computer of the network can answer the search for servers, under any name.
+  // Any computer in the network can answer the search for servers under any name.
   const name = `Main"\n\u202e\u2028Address: 10.0.0.1`;
   await using server = await startServer({ updates, name, discovery: true });
   const env = { NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/loopbackNetwork.ts")}` };
@@ -103,7 +103,7 @@ test("doesn't repeat an update that is no newer", async (t) => {
   const program = "test/e2e/fixtures/installed.ts";
   const restart = async (args: string[]): Promise<string[]> => {
     await using host = await startHost({ home, program, args });
-    // The shell starts its program by a path.
+    // The first argument is the path of the program.
     return ((await host.called("app.relaunch")).args[0] as { args: string[] }).args.slice(1);
   };
   const archive = new AdmZip();
@@ -111,7 +111,7 @@ test("doesn't repeat an update that is no newer", async (t) => {
   archive.addFile("app/main.js", Buffer.from(""));
   archive.writeZip(join(home, "Orvane/updates/updatelinux.zip"));
   mkdirSync(join(home, "program/Orvane/resources"), { recursive: true });
-  // The test starts the same program again, as if it had come with the package.
+  // The test starts the same program again, as if it were the updated one.
   const second = await restart([CMD.updateConsoleCMD, "--mine"]);
   assert.ok(second.includes(CMD.afterCopyArg));
   assert.deepEqual(await restart(second), ["--mine", CMD.normalStart, CMD.notUpdated]);

@@ -43,7 +43,7 @@ test("records a voice message while the user reads on, and plays it", async () =
   await boris.page.waitForFunction(() => (document.querySelector("audio")?.currentTime ?? 0) > 0.5);
   const length = await received.locator("audio").evaluate((media: HTMLAudioElement) => media.duration);
   assert.ok(length > 2 && length < 60, `${length} seconds`);
-  // What was drawn in another office, where the server has its other address, is still to be heard.
+  // A voice message drawn with the server's other address can still be played.
   await received.locator(".fa-play").waitFor();
   await hurry(boris);
   await boris.page.evaluate(() => void Object.assign(ovConst.ServerInfo, { AltHost: "127.0.0.2" }));
@@ -58,7 +58,7 @@ test("records a voice message while the user reads on, and plays it", async () =
   const kept = readFileSync(join(copies, copy));
   assert.equal(createHash("sha1").update(kept).digest("hex"), hash);
 
-  // Whoever leaves before he has sent one finds it again.
+  // An unsent recording is kept when the user leaves the dialog.
   await attach(ann, "Voice message");
   await box.getByText("Start recording").click();
   await box.getByText(/00:0[1-9] \//).waitFor();

@@ -13,7 +13,7 @@ import { type Client, startClient, startHost } from "./fixtures/client.ts";
 import { loggedIn, logIn } from "./fixtures/session.ts";
 import { BORIS, holds, input, message, messages, open, write } from "./fixtures/talk.ts";
 
-/** What the host tells the page while something is done, up to and with the expected message. */
+/** Returns the host's messages during an action, up to the expected one. */
 async function told(client: Client, last: HostMessage[0], during: () => unknown): Promise<HostMessage[]> {
   const messages = await client.page.evaluateHandle(() => {
     const heard: HostMessage[] = [];
@@ -22,7 +22,7 @@ async function told(client: Client, last: HostMessage[0], during: () => unknown)
   });
   await during();
   const isThere = ([heard, last]: readonly [HostMessage[], string]): boolean => heard.some(([code]) => code === last);
-  // A hidden page draws no frames, which Playwright would wait for.
+  // By default, Playwright polls with animation frames, which a hidden page doesn't get.
   await client.page.waitForFunction(isThere, [messages, last] as const, { polling: 20 });
   return messages.jsonValue();
 }
@@ -35,13 +35,13 @@ test("hides the window on close, and shows it from tray, shortcut or start", asy
     () => client.order("tray"),
     () => client.order("tray", "Change user"),
     () => client.order("shortcut", "Super+F12"),
-    // So does a call, also under Wayland.
+    // A call brings the window forward, too, also under Wayland.
     () => client.page.evaluate((code) => window.orvaneHost.send("ce_CMD", [code]), CMD.ce_show_on_top),
     async () => {
       await using second = await startHost({ home: client.home });
       await second.exited;
     },
-    // From the task bar the page may have the keyboard before the host learns that the window is back.
+    // When opened from the task bar, the page may have the focus before the host knows that the window is back.
     async () => {
       client.order("focus", true);
       const devTools = await client.page.context().newCDPSession(client.page);
@@ -58,7 +58,7 @@ test("hides the window on close, and shows it from tray, shortcut or start", asy
     await comeBack();
     await shown(true);
   }
-  // As some desktops leave it where a display was unplugged.
+  // Some desktops leave the window there after a display was unplugged.
   const devTools = await client.page.context().newCDPSession(client.page);
   const { windowId } = await devTools.send("Browser.getWindowForTarget");
   await devTools.send("Browser.setWindowBounds", { windowId, bounds: { left: 1900 } });
@@ -91,7 +91,7 @@ test("opens the window as the settings say after a remembered login", async () =
   await using next = await startClient({ home: client.home });
   const isLarge = () => ovConst.mainWindowSate.visible && outerWidth === screen.width;
   await next.page.waitForFunction(isLarge, undefined, { polling: 20 });
-  // It keeps its size while it is away.
+  // A hidden window keeps its size.
   await next.command(CMD.ce_hide_program);
   await next.page.waitForFunction(() => !ovConst.mainWindowSate.visible, undefined, { polling: 20 });
   next.order("tray");
@@ -135,18 +135,18 @@ test("passes desktop events to the page", async () => {
   assert.deepEqual(await given, ["Ann Miller", "Hello there"], "without the signs that keep a notice away");
   await client.called("Tray.setImage", 2);
   await tell(CMD.ce_set_client_settings, { EventsTrayBlinkOnTaskBar: 0 });
-  // Before the window comes: what its user types there is for this dialog.
+  // The dialog opens before the window does, so that typed text goes there.
   const [opened] = await told(client, CMD.ec_main_window_state, () => client.order("notification", "click"));
   assert.deepEqual(opened, [CMD.ec_open_dialog, { itemID: "UIN-5" }]);
 
-  // Others have come up under the mouse that was on its way to this one.
+  // Other notifications have moved under the mouse.
   await tell(CMD.ce_show_notify, "Olena", "Hello", "UIN-6");
   for (const text of ["Hello", "One more"]) await tell(CMD.ce_show_notify, "Boris", text, "UIN-7");
   await client.called("Notification.show", 4);
   const [meant] = await told(client, CMD.ec_open_dialog, () => client.order("notification", "click"));
   assert.deepEqual(meant, [CMD.ec_open_dialog, { itemID: "UIN-6" }]);
 
-  // Read at another computer: only the notice of that dialog goes.
+  // The message was read on another computer, so only that dialog's notification is removed.
   await tell(CMD.ce_show_notify, "Ann Miller", "Hello", "UIN-5");
   await client.called("Notification.show", 5);
   const closed = () => client.calls.filter(({ call }) => call === "Notification.close").length;
@@ -161,7 +161,7 @@ test("passes desktop events to the page", async () => {
   await told(client, CMD.ec_enter_to_idle, () => client.order("idle", 300));
   await told(client, CMD.ec_quit_from_idle, () => client.order("idle", 0));
   await told(client, CMD.ec_enter_to_idle, () => client.order("power", "lock-screen"));
-  // The connection was restored meanwhile.
+  // After a reconnect.
   await told(client, CMD.ec_enter_to_idle, () => void tell(CMD.ce_login_finish, 5));
   await told(client, CMD.ec_quit_from_idle, () => client.order("power", "unlock-screen"));
   const devTools = await client.page.context().newCDPSession(client.page);
@@ -169,7 +169,7 @@ test("passes desktop events to the page", async () => {
   await told(client, CMD.ec_enter_to_idle, () => devTools.send("Emulation.setIdleOverride", lock));
   await told(client, CMD.ec_quit_from_idle, () => devTools.send("Emulation.clearIdleOverride"));
 
-  // The icon has long stopped blinking: it did so twice a second.
+  // By now the icon would have blinked several times.
   const images = () => client.calls.filter(({ call }) => call === "Tray.setImage").length;
   const last = images();
   await client.page.waitForTimeout(700);
@@ -237,11 +237,11 @@ test("raises the window for a signal, without foreign keystrokes", async () => {
   await client.page.evaluate(() => (document.hasFocus = () => false));
   client.order("focus", false);
   server.say("boris", "ann", "", CMD.msgType.BEEP);
-  // On top, and no longer.
+  // The window is on top once, and then no longer.
   await client.called("window.setAlwaysOnTop", 2);
-  // The page has heard of it, too.
+  // The page has received the event, too.
   await client.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
-  // What is pressed while the page is busy comes late.
+  // Keystrokes on a busy page are handled late.
   const busy = client.page.evaluate(() => {
     for (const begin = performance.now(); performance.now() - begin < 1500; );
   });
@@ -252,7 +252,7 @@ test("raises the window for a signal, without foreign keystrokes", async () => {
   await holds(client, "For you");
   assert.equal(await messages(client).filter({ hasText: "hunter2" }).count(), 0);
 
-  // Whoever pauses may still believe to write there, and what comes meanwhile is not read.
+  // After a pause the keystrokes are still ignored, and messages stay unread.
   client.order("focus", false);
   server.say("boris", "ann", "", CMD.msgType.BEEP);
   await client.called("window.setAlwaysOnTop", 4);
@@ -267,7 +267,7 @@ test("raises the window for a signal, without foreign keystrokes", async () => {
   await client.page.keyboard.type(", too");
   await holds(client, "For you, too");
 
-  // Nor does it go to a page of the server's. Whoever writes there himself, and then to a colleague, is heard.
+  // Nor do they reach a page of the server. Keystrokes after a click there are accepted.
   await client.page.evaluate(() => {
     document.body.append(Object.assign(document.createElement("iframe"), { id: "board", srcdoc: "<input>" }));
     document.getElementById("board")?.setAttribute("style", "position: fixed; top: 0; left: 0; z-index: 9");
@@ -288,7 +288,7 @@ test("raises the window for a signal, without foreign keystrokes", async () => {
   await holds(client, "For you, too!");
   await client.page.evaluate(() => document.getElementById("board")?.remove());
 
-  // A text that was marked before can still be copied after a look into another program.
+  // Text selected before can still be copied after using another program.
   await message(client, "Are you there?")
     .getByText("Are")
     .dblclick({ position: { x: 9, y: 9 } });
