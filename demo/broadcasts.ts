@@ -19,7 +19,7 @@ interface Broadcast {
   expires: number;
 }
 
-/** What a receiver sees of a broadcast. */
+/** Returns a broadcast as its recipients get it. */
 function received(hub: Hub, broadcast: Broadcast): object {
   return {
     ID: broadcast.id,
@@ -33,7 +33,7 @@ function received(hub: Hub, broadcast: Broadcast): object {
   };
 }
 
-/** The broadcasts that a person has not dealt with yet. */
+/** Sends a person their unread broadcasts. */
 export function sendBroadcasts(hub: Hub, uin: number): void {
   const waiting = hub.store.rows<Broadcast>(
     `SELECT b.* FROM receivers r JOIN broadcasts b ON b.id = r.broadcast
@@ -51,13 +51,13 @@ export interface NewBroadcast {
   type: number;
   text: string;
   files?: object[];
-  /** The sender hears who has read it. */
+  /** Whether the sender is notified when someone has read it. */
   notify?: boolean;
   time?: number;
   expires?: number;
 }
 
-/** Sends something to many people at once; those who are away get it with their next login. Gives its number. */
+/** Sends a broadcast. People who are offline get it with their next login. Returns its ID. */
 export function broadcast(hub: Hub, uin: number, sent: NewBroadcast): number {
   const { store } = hub;
   const { people, type, text, files = [], notify = false, time = Date.now(), expires = Number.NaN } = sent;
@@ -72,7 +72,7 @@ export function broadcast(hub: Hub, uin: number, sent: NewBroadcast): number {
   return id;
 }
 
-/** Marks broadcasts, named by the keys of the record, as read, and tells the senders who asked for it. */
+/** Marks broadcasts as read, and notifies the senders who have asked for it. */
 function markRead(hub: Hub, reader: number, ids: number[]): void {
   for (const id of ids) {
     const mark = hub.store.run(

@@ -6,29 +6,31 @@ import type { RelayAccess } from "./relay.ts";
 
 const { RS, callType, msgType } = CMD;
 
-/** How a call ended, as its record in the dialog tells it. */
+/** How a call ended, as recorded in the dialog. */
 const outcome = { cancelled: 5, error: 7, closed: 9 } as const;
 
 interface MediaCall {
   type: number;
   caller: Client;
   to: number;
-  /** The device that has taken it. */
+  /** The device on which the call was accepted. */
   callee?: Client;
   acceptedAt?: number;
 }
 
-/** A payload as another client gets it: all but the line counter and the addressee, whose place the sender takes. */
+/**
+ * Returns the payload for the other client: without the line counter, and with the sender in place of the addressee.
+ */
 function passed({ client, data }: Call): object {
   const { i: _counter, ...values } = data.values;
   return { ...values, UIN: client.uin };
 }
 
-/** One-to-one calls: the server names the call, passes the signals on and writes the outcome down. */
+/** One-to-one calls: the server assigns their IDs, forwards the signals and records the outcome. */
 export function callCommands(hub: Hub, relay: RelayAccess): { commands: Commands; left: (client: Client) => void } {
   const calls = new Map<string, MediaCall>();
 
-  /** Ends a call once; both people find its outcome in their dialog. */
+  /** Ends a call, once. Its outcome appears in the dialog of the two people. */
   function finish(MID: string, state: number, ErrorNum = 0, ErrorDesc = ""): void {
     const call = calls.get(MID);
     if (!call) return;
@@ -48,14 +50,14 @@ export function callCommands(hub: Hub, relay: RelayAccess): { commands: Commands
 
   const ended = (call: MediaCall | undefined) => (call?.acceptedAt ? outcome.closed : outcome.cancelled);
 
-  /** The call in which the client takes part, by the name in the command. */
+  /** Returns the call that the command names, if the client takes part in it. */
   function own({ client, data }: Call): MediaCall | undefined {
     const call = calls.get(data.text("MID"));
     const isOwn = call?.caller === client || (call?.callee ? call.callee === client : call?.to === client.uin);
     return isOwn ? call : undefined;
   }
 
-  /** Hands a signal on to the other side. */
+  /** Forwards a signal to the other client. */
   const signal =
     (code: ServerCommandCode): Handler =>
     (command) => {
@@ -104,7 +106,7 @@ export function callCommands(hub: Hub, relay: RelayAccess): { commands: Commands
     [CMD.cs_media_call_close]: (command) => {
       const { client, data } = command;
       const call = calls.get(data.text("MID"));
-      // Also over another line: the one before may be dead.
+      // Also accepted on another connection, as the earlier one may be dead.
       if (call && [call.caller.uin, call.to].includes(client.uin)) finish(data.text("MID"), ended(call));
     },
     [CMD.cs_media_call_error]: (command) => {
@@ -119,7 +121,10 @@ export function callCommands(hub: Hub, relay: RelayAccess): { commands: Commands
     [CMD.cs_media_change_settings]: signal(CMD.sc_media_change_settings),
   };
 
-  /** Whoever loses the connection has hung up. A call still rings on the other devices of the called. */
+  /**
+   * Ends the calls of a client that has lost its connection. A call that isn't accepted yet still rings on the other
+   * devices.
+   */
   function left(client: Client): void {
     for (const [MID, call] of calls) {
       if (call.caller === client || call.callee === client) finish(MID, ended(call));
@@ -128,12 +133,12 @@ export function callCommands(hub: Hub, relay: RelayAccess): { commands: Commands
   return { commands, left };
 }
 
-/** Hands a command on to the person that it names. */
+/** Forwards a command to the person that it names. */
 function relay(code: ServerCommandCode, more: (call: Call) => object = () => ({})): Handler {
   return (call) => call.hub.tell([call.data.int("UIN")], code, { ...passed(call), ...more(call) });
 }
 
-/** Files from one client straight to another: the server only introduces the two. */
+/** File transfers directly between two clients. The server only forwards their commands. */
 export const directFileCommands: Commands = {
   [CMD.cs_files_request_transfer]: (call) => {
     need(call, RS.QFilesSend);

@@ -23,7 +23,7 @@ import { toRanges, utcText } from "./wire.ts";
 
 const { RS, confType, msgType } = CMD;
 
-/** No right to enter a conference; a wrong user password would end the client's session. */
+/** The error when a person can't enter a conference. The one for a wrong password would end the client's session. */
 const NO_ENTRY = 8;
 
 export interface NewConference {
@@ -48,14 +48,14 @@ export function addConference(store: Store, conference: NewConference): Dialog {
   return dialogOf(store, id) as Dialog;
 }
 
-/** A newcomer has read everything that was said before. */
+/** Adds a member, for whom all earlier messages count as read. */
 function addMember(store: Store, dialog: number, uin: number): void {
   const sql =
     "INSERT OR IGNORE INTO members (dialog, uin, got, read) SELECT id, ?, last, last FROM dialogs WHERE id = ?";
   store.run(sql, uin, dialog);
 }
 
-/** A conference as one of its members hears of it. */
+/** Returns the data of a conference for one of its members. */
 function joinRecord({ store, media }: Hub, dialog: Dialog, uin: number): object {
   const running = media.get(dialog.id);
   const marks = marksOf(store, dialog.id, uin);
@@ -81,7 +81,7 @@ function joinRecord({ store, media }: Hub, dialog: Dialog, uin: number): object 
   };
 }
 
-/** The conferences of a client that has just logged in. */
+/** Sends a client its conferences after the login. */
 export function sendConferences(hub: Hub, client: Client): void {
   const sql = `SELECT d.* FROM members m JOIN dialogs d ON d.id = m.dialog WHERE m.uin = ? AND d.low IS NULL`;
   for (const dialog of hub.store.rows<Dialog>(sql, client.uin)) {
@@ -89,7 +89,7 @@ export function sendConferences(hub: Hub, client: Client): void {
   }
 }
 
-/** Makes people members: they hear of the conference, the members hear of them. */
+/** Adds people to a conference, and notifies them and the earlier members. */
 function join({ hub, store }: Call, dialog: Dialog, newcomers: number[]): void {
   const before = membersOf(store, dialog.id);
   const added = newcomers.filter((uin) => !before.includes(uin) && personOf(store, uin));

@@ -61,7 +61,7 @@ function codeOf(name: string, family: "cs_" | "sc_"): string {
   return code;
 }
 
-/** Lets whoever started the server in a terminal play with it. */
+/** Reads commands from the terminal and runs them on the server. */
 export function readOrders(server: DemoServer): void {
   const lines = createInterface({ input: process.stdin });
   server.atClose(() => lines.close());

@@ -6,9 +6,9 @@ import type { Store } from "./store.ts";
 
 const { RS } = CMD;
 
-/** An item of a contact tree. `ParentID` is 0 at the root, else the `GroupID` of the group that holds the item. */
+/** An item of a contact tree. `ParentID` is 0 at the root, else the `GroupID` of the group that contains the item. */
 interface Contact {
-  /** In the common tree; items of a person's own tree have theirs as `id`. */
+  /** Only in the common tree. Items of a personal tree have `id` instead. */
   ID?: number;
   id?: number;
   ParentID: number;
@@ -21,11 +21,14 @@ interface Contact {
   TeamLead?: boolean;
 }
 
-/** Groups are numbered from here on, above all user numbers, which number the people of the common tree. */
+/**
+ * Groups have IDs above this number. It is higher than all user numbers, which are the IDs of people in the common
+ * tree.
+ */
 const FIRST_GROUP = 1_000_000_000;
 const NO_UIN = -1;
 
-/** The common tree: the departments, whose names hold the path with "/" between its steps. */
+/** Returns the common tree. Its groups are the departments, whose names are paths with "/" as the separator. */
 function commonTree({ hub, store }: Pick<Call, "hub" | "store">): Contact[] {
   const groups = new Map<string, Contact>();
   const group = (path: string): number => {
@@ -73,7 +76,7 @@ interface ContactRow {
   name: string;
 }
 
-/** A person's own tree: groups, and people in them. */
+/** Returns a person's own tree of groups and people. */
 function personalTree({ hub, store, client }: Call): Contact[] {
   const sql = "SELECT id, parent, uin, name FROM contacts WHERE owner = ? ORDER BY uin IS NOT NULL, id";
   return store.rows<ContactRow>(sql, client.uin).map((row) => {
@@ -94,7 +97,7 @@ function personalTree({ hub, store, client }: Call): Contact[] {
   });
 }
 
-/** Checksums that tell a client whether there are contact lists to ask for; 0 says that there is none. */
+/** Returns checksums by which a client knows whether to request its contact lists. 0 means that there is no list. */
 export function contactSums(hub: Hub, uin: number): object {
   const own = hub.store.rows("SELECT id, parent, uin, name FROM contacts WHERE owner = ? ORDER BY id", uin);
   return {
@@ -114,7 +117,7 @@ export function addContact(store: Store, owner: number, group: number, uin: numb
   store.run("INSERT INTO contacts (owner, parent, uin, name) VALUES (?, ?, ?, '')", owner, group, uin);
 }
 
-/** Between the fields of the ignore list, which travels as one text. */
+/** Separates the fields of the ignore list, which is sent as one text. */
 const SEPARATOR = "•";
 
 interface Ignored {

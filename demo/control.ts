@@ -3,8 +3,8 @@ import { type ClientCommandCode, CMD, type ServerCommandCode } from "../core/cli
 import { broadcast } from "./broadcasts.ts";
 import { dialogOf, type Message, post, privateDialog } from "./dialogs.ts";
 import { type Delay, Faults } from "./faults.ts";
-import { addToFileArea, everybody } from "./fileArea.ts";
-import type { FileStore, KeptFile } from "./files.ts";
+import { addToFileArea, publicOwner } from "./fileArea.ts";
+import type { FileStore, StoredFile } from "./files.ts";
 import { type Client, type Hub, Refusal } from "./hub.ts";
 import { findPerson } from "./people.ts";
 import type { Relay } from "./relay.ts";
@@ -20,22 +20,22 @@ interface ServerParts {
   webFaults: WebFaults;
 }
 
-/** A running server in the hands of whoever started it: its address, and everything that it can be told to do. */
+/** A running server: its address, and all commands for tests and for the console. */
 export class DemoServer {
   port = 0;
   /** The port of the file service. */
   webPort = 0;
   readonly faults = new Faults();
-  /** Given, the server turns every client away before the login. */
+  /** If set, the server refuses every connection before the login. */
   doorRefusal: Refusal | undefined;
   readonly hub: Hub;
-  /** Carries the calls of those who can't reach each other. */
+  /** Forwards the calls of clients that can't reach each other. */
   readonly relay: Relay;
   private readonly files: FileStore;
   private readonly sockets: Set<Socket>;
   private readonly webFaults: WebFaults;
   private readonly stop: () => Promise<void>;
-  private readonly farewells: (() => void)[] = [];
+  private readonly closeHandlers: (() => void)[] = [];
   private closing: Promise<void> | undefined;
 
   constructor(parts: ServerParts, stop: () => Promise<void>) {
@@ -48,9 +48,9 @@ export class DemoServer {
     this.stop = stop;
   }
 
-  /** Ends the server and all its connections. With a file, the next one goes on from here. */
+  /** Stops the server and closes all connections. With a database file, the next server continues from here. */
   close(): Promise<void> {
-    for (const farewell of this.farewells.splice(0)) farewell();
+    for (const handler of this.closeHandlers.splice(0)) handler();
     this.closing ??= this.stop();
     return this.closing;
   }
@@ -59,12 +59,12 @@ export class DemoServer {
     return this.close();
   }
 
-  /** Something to end before the server does. */
-  atClose(farewell: () => void): void {
-    this.farewells.push(farewell);
+  /** Registers a callback that runs before the server stops. */
+  atClose(handler: () => void): void {
+    this.closeHandlers.push(handler);
   }
 
-  /** The user number of a login name. */
+  /** Returns the user number of a login name. */
   uin(login: string): number {
     const person = findPerson(this.hub.store, { login });
     if (!person) throw new Error(`nobody is called ${login}`);
@@ -75,12 +75,12 @@ export class DemoServer {
     return this.hub.clients(this.uin(login));
   }
 
-  /** Sends a command of the server's own to every client of a person; without a login, to everybody. */
+  /** Sends a command to every client of a person or, without a login, to all clients. */
   push(login: string | undefined, code: ServerCommandCode, payload?: Payload): void {
     for (const client of login === undefined ? this.hub.everyone() : this.clients(login)) client.send(code, payload);
   }
 
-  /** Takes these rights (`CMD.RS`) from a person, and gives all others back. */
+  /** Denies a person these rights (`CMD.RS`), and grants all others. */
   deny(login: string, ...rights: number[]): void {
     const { store } = this.hub;
     store.run("UPDATE people SET denied = ? WHERE uin = ?", rights.join(), this.uin(login));
@@ -88,12 +88,12 @@ export class DemoServer {
     if (person) this.push(login, CMD.sc_get_all_rights, { RightsSet: rightsText(person) });
   }
 
-  /** Sends any bytes, a command line or not. */
+  /** Sends any text, even if it isn't a command line. */
   pushRaw(login: string, text: string): void {
     for (const client of this.clients(login)) client.write(text);
   }
 
-  /** Says something in a private dialog, to a login name, or in a conference, to its number. */
+  /** Posts a message. `to` is a login name for the private dialog, or the number of a conference. */
   say(from: string, to: string | number, text: string, type: number = CMD.msgType.TEXT): Message {
     const author = this.uin(from);
     const { store } = this.hub;
@@ -102,7 +102,7 @@ export class DemoServer {
     return post(this.hub, dialog, author, type, text);
   }
 
-  /** Sends a broadcast that everybody else has to answer. */
+  /** Sends a broadcast that everyone else has to answer. */
   announce(from: string, text: string): void {
     const uin = this.uin(from);
     const people = this.hub.store
@@ -111,7 +111,7 @@ export class DemoServer {
     broadcast(this.hub, uin, { people, type: 2, text, notify: true });
   }
 
-  /** Says numbered messages at an even pace, and resolves after the last. */
+  /** Posts numbered messages at a constant rate, and resolves after the last. */
   async flood(from: string, to: string | number, perSecond: number, count: number): Promise<void> {
     const start = Date.now();
     for (let sent = 0; sent < count; ) {
@@ -121,33 +121,33 @@ export class DemoServer {
     }
   }
 
-  /** Breaks the connections of a person, or all; the server goes on. */
+  /** Breaks the connections of a person, or all of them. The server keeps running. */
   cut(login?: string): void {
     if (login === undefined) for (const socket of this.sockets) socket.destroy();
     else for (const client of this.clients(login)) client.socket.destroy();
   }
 
-  /** Loses the next commands of a code. Settles with the last of them. */
+  /** Drops the next commands with this code. Resolves when the last of them has arrived. */
   lose(code: ClientCommandCode, times = 1): Promise<void> {
     return this.faults.order(code, { lost: true }, times);
   }
 
-  /** Handles the next commands of a code this many milliseconds late, or after what begins when they come in. */
+  /** Delays the next commands with this code. */
   delay(code: ClientCommandCode, late: Delay, times = 1): void {
     this.faults.order(code, { late }, times);
   }
 
-  /** Refuses the next commands of a code. */
+  /** Refuses the next commands with this code. */
   refuse(code: ClientCommandCode, error: number, params: (string | number)[] = [], times = 1): void {
     this.faults.order(code, { refused: new Refusal(error, ...params) }, times);
   }
 
-  /** Turns clients away at the door; without an error, lets them in again. */
+  /** Refuses all new connections with this error. Without an error, accepts them again. */
   refuseEverybody(error?: number, ...params: (string | number)[]): void {
     this.doorRefusal = error === undefined ? undefined : new Refusal(error, ...params);
   }
 
-  /** Lets the next uploads or downloads go wrong. */
+  /** Makes the next uploads or downloads fail. */
   disturb(place: WebPlace, mishap: WebFault, times = 1): void {
     this.webFaults.order(place, mishap, times);
   }
@@ -156,16 +156,22 @@ export class DemoServer {
     return this.files.find(hash) !== undefined;
   }
 
-  addFile(name: string, content: Uint8Array): Promise<KeptFile> {
+  addFile(name: string, content: Uint8Array): Promise<StoredFile> {
     return this.files.add(name, content);
   }
 
-  /** Puts a file into the file area: into the folder of a person, or without a login into the public one. */
+  /** Adds a file to the file area: to a person's folder or, without a login, to the public one. */
   shelve(login: string | undefined, path: string, content: Uint8Array): Promise<void> {
-    return addToFileArea(this.hub.store, this.files, login === undefined ? everybody : this.uin(login), path, content);
+    return addToFileArea(
+      this.hub.store,
+      this.files,
+      login === undefined ? publicOwner : this.uin(login),
+      path,
+      content,
+    );
   }
 
-  /** Forgets the chunks of unfinished uploads. */
+  /** Forgets the chunks of unfinished uploads, as a restart does. */
   forgetUploads(): void {
     this.files.forgetUploads();
   }

@@ -5,7 +5,7 @@ import { personOf, touchDialogList } from "./people.ts";
 import type { Store } from "./store.ts";
 import { parseRanges, utcText } from "./wire.ts";
 
-/** A private dialog (with `low` and `high`, its two people) or a conference. */
+/** A private dialog, with its two people in `low` and `high`, or a conference. */
 export interface Dialog {
   id: number;
   low: number | null;
@@ -15,7 +15,7 @@ export interface Dialog {
   password: string;
   kind: number;
   owner: number;
-  /** Index of the newest record; edits, deletions and reactions are records too. */
+  /** Index of the latest record. Edits, deletions and reactions are records too. */
   last: number;
 }
 
@@ -26,7 +26,7 @@ export interface Message {
   text: string;
   mod: number;
   time: number;
-  /** Who chose which code, in the order of their choice: a JSON list of [user number, code]. */
+  /** Reactions in the order in which they were chosen: a JSON list of [user number, code]. */
   reactions: string | null;
 }
 
@@ -35,7 +35,7 @@ export interface Marks {
   read: number;
 }
 
-/** The private dialog of two people; made when there is none yet. */
+/** Returns the private dialog of two people, and creates it if necessary. */
 export function privateDialog(store: Store, one: number, other: number): Dialog {
   const pair = [Math.min(one, other), Math.max(one, other)] as const;
   const known = store.row<Dialog>("SELECT * FROM dialogs WHERE low = ? AND high = ?", ...pair);
@@ -59,7 +59,7 @@ export function marksOf(store: Store, dialog: number, uin: number): Marks | unde
   return store.row<Marks>("SELECT got, read FROM members WHERE dialog = ? AND uin = ?", dialog, uin);
 }
 
-/** Raises a person's marks; a mark covers every record up to it. Reading is receiving. */
+/** Raises a person's marks up to a record, and returns its index. A message that is read also counts as received. */
 export function raiseMarks(store: Store, dialog: Dialog, uin: number, what: keyof Marks, upTo: number): number {
   const mark = Math.min(upTo, dialog.last);
   const read = what === "read" ? mark : 0;
@@ -73,7 +73,7 @@ export function raiseMarks(store: Store, dialog: Dialog, uin: number, what: keyo
   return mark;
 }
 
-/** Raises a person's mark in a private dialog, tells the other party, and gives the mark. */
+/** Raises a person's mark in a private dialog, notifies the other person, and returns the mark. */
 export function markPrivate(hub: Hub, dialog: Dialog, uin: number, what: keyof Marks, upTo: number): number {
   const before = marksOf(hub.store, dialog.id, uin)?.[what] ?? 0;
   const mark = raiseMarks(hub.store, dialog, uin, what, upTo);
@@ -87,7 +87,7 @@ export function markPrivate(hub: Hub, dialog: Dialog, uin: number, what: keyof M
   return mark;
 }
 
-/** Checksum of a conference's members, by which a client knows that its list is current. */
+/** Checksum of a conference's members, by which a client knows whether its list is up to date. */
 export function membersSum(members: number[]): number {
   return crc32(members.toSorted((a, b) => a - b).join(","));
 }
@@ -96,7 +96,7 @@ export function messageOf(store: Store, dialog: number, idx: number): Message | 
   return store.row<Message>("SELECT * FROM messages WHERE dialog = ? AND idx = ?", dialog, idx);
 }
 
-/** Writes a record at the end of a dialog. Its author has received it by writing it; what he had not read before stays so. */
+/** Adds a record to a dialog. Its author has received it, and has also read it if nothing before it was unread. */
 function append(store: Store, id: number, author: number, type: number, text: string, time = Date.now()): Message {
   return store.together(() => {
     store.run("UPDATE dialogs SET last = last + 1 WHERE id = ?", id);
@@ -116,7 +116,7 @@ function append(store: Store, id: number, author: number, type: number, text: st
   });
 }
 
-/** Writes a record and brings it to every device of its people, the author's own included: that confirms it. */
+/** Adds a record and sends it to all devices of the members. For the author's devices, it is the confirmation. */
 export function post(hub: Hub, dialog: Dialog, author: number, type: number, text: string, time = Date.now()): Message {
   const { store } = hub;
   const message = append(store, dialog.id, author, type, text, time);
@@ -151,7 +151,7 @@ function deliver(hub: Hub, dialog: Dialog, message: Message): void {
   }
 }
 
-/** The newest records, oldest first. */
+/** Returns the latest records, oldest first. */
 export function newestHistory(store: Store, dialog: number, count: number): object[] {
   return store
     .rows<Message>("SELECT * FROM messages WHERE dialog = ? ORDER BY idx DESC LIMIT ?", dialog, count)
@@ -159,7 +159,7 @@ export function newestHistory(store: Store, dialog: number, count: number): obje
     .map(historyRecord);
 }
 
-/** The records of ranges such as "5-7,9", oldest first. Ranges may lie where nothing is. */
+/** Returns the records in ranges such as "5-7,9", oldest first. Records may be missing in a range. */
 export function historyOf(store: Store, dialog: number, ranges: string): object[] {
   const found = new Map<number, Message>();
   for (const [from, to] of parseRanges(ranges)) {
@@ -183,7 +183,9 @@ function historyRecord(message: Message): object {
 
 export type Choice = [uin: number, code: string];
 
-/** Who chose which code, as clients draw it: totals in the order of the first choice, then each person's own. */
+/**
+ * Returns the reactions as clients need them: totals in the order of the first choice, and the choice of each person.
+ */
 export function reactionsSummary(reactions: string | null): { Total: string[]; Details: Record<string, string> } {
   const choices = JSON.parse(reactions ?? "[]") as Choice[];
   const totals = new Map<string, number>();
@@ -194,14 +196,14 @@ export function reactionsSummary(reactions: string | null): { Total: string[]; D
   };
 }
 
-/** Records that change others; a dialog's preview shows the newest of the rest. */
+/** Records that change other messages. A dialog's preview shows the latest of all others. */
 const { TEXT_MODIFY, ADM_DELETE_MESSAGE, REACTION } = CMD.msgType;
 
-/** In a query of dialogs `d`: the index of the message that the list of dialogs shows. */
+/** SQL for queries of dialogs `d`: the index of the message that the list of dialogs shows. */
 export const SHOWN_LAST = `(SELECT idx FROM messages WHERE dialog = d.id AND mod <> ${CMD.msgMods.DELETED}
   AND type NOT IN (${TEXT_MODIFY}, ${ADM_DELETE_MESSAGE}, ${REACTION}) ORDER BY idx DESC LIMIT 1)`;
 
-/** The beginning of a message for the list of dialogs; of an answer, its own text. */
+/** Returns the beginning of a message for the list of dialogs. For a reply, this is its own text, not the quote. */
 export function previewOf(message: Pick<Message, "type" | "text">): string {
   if (message.type !== CMD.msgType.REPLY) return message.text.slice(0, 50);
   try {

@@ -4,7 +4,7 @@ import {
   answer,
   type Call,
   type Client,
-  type ClockQuestion,
+  type ClockRequest,
   type Commands,
   type Hub,
   need,
@@ -24,7 +24,7 @@ import { utcText } from "./wire.ts";
 
 const { RS, userStates } = CMD;
 
-/** A profile's fields on the user card, and where the profile record keeps them. */
+/** Fields of the user card, with their names in the profile. */
 const CARD_FIELDS: Record<string, string> = {
   FIRSTNAME: "FirstName",
   MIDDLENAME: "MiddleName",
@@ -55,9 +55,9 @@ const CARD_FIELDS: Record<string, string> = {
   HOME_WWW: "HomeWWW",
 };
 
-/** Members of the profile record that only the administration sets. */
+/** Fields of the profile that only an administrator can change. */
 const FIXED_FIELDS = new Set(["UIN", "DisplayNick", "WorkPosition", "WorkDept"]);
-const LARGEST_PICTURE = 512 * 1024;
+const MAX_PICTURE_BYTES = 512 * 1024;
 
 function known({ store }: Call, uin: number): Person {
   const person = personOf(store, uin);
@@ -95,33 +95,33 @@ function card(hub: Hub, person: Person, fields: string): Record<string, string |
   return Object.fromEntries(names.filter(Boolean).map((name) => [name, cardField(hub, person, profile, name)]));
 }
 
-/** Tells of the caller's changed record. */
+/** Sends the caller's changed record to the clients, by default to all. */
 function announce({ hub, store, client }: Call, clients = hub.everyone()): void {
   const record = [directoryRecord(store, client.uin)];
   for (const other of clients) if (other.ready) other.send(CMD.sc_users_changeid_data, record);
 }
 
-/** How long a question for the clock of another person's client may stay open. */
-const CLOCK_PATIENCE = 3000;
+/** Timeout in milliseconds for a request to another person's client. */
+const CLOCK_TIMEOUT_MS = 3000;
 
 function askClock({ hub, store, client, data }: Call): void {
-  const question: ClockQuestion = { uin: data.int("UIN") };
-  const device = hub.clients(question.uin).find(({ ready }) => ready);
-  const isPlayed = (personOf(store, question.uin)?.presence ?? userStates.offline) !== userStates.offline;
-  // Nobody else knows it.
+  const request: ClockRequest = { uin: data.int("UIN") };
+  const device = hub.clients(request.uin).find(({ ready }) => ready);
+  const isPlayed = (personOf(store, request.uin)?.presence ?? userStates.offline) !== userStates.offline;
+  // Without a client, a person's local time is unknown.
   if (!device && !isPlayed) return;
-  client.clocks.push(question);
+  client.clocks.push(request);
   if (device) {
     device.send(CMD.sc_get_remote_uin_current_time, { UINFrom: client.uin, CIDFrom: client.cid });
-    setTimeout(() => answerClock(client, question, ""), CLOCK_PATIENCE).unref();
+    setTimeout(() => answerClock(client, request, ""), CLOCK_TIMEOUT_MS).unref();
   } else {
-    answerClock(client, question, utcText(Date.now()));
+    answerClock(client, request, utcText(Date.now()));
   }
 }
 
-/** Answers go back in the order of the questions: an early one waits for those before it. */
-function answerClock(asker: Client, question: ClockQuestion | undefined, time: string): void {
-  if (question) question.time ??= time;
+/** Sends answers in the order of the requests: an early answer waits for those before it. */
+function answerClock(asker: Client, request: ClockRequest | undefined, time: string): void {
+  if (request) request.time ??= time;
   while (asker.clocks[0]?.time !== undefined) {
     const first = asker.clocks.shift();
     asker.send(CMD.sc_user_current_time, { UIN: first?.uin, DateTime: first?.time });
@@ -192,7 +192,7 @@ export const directoryCommands: Commands = {
       sex: data.has("Sex") ? data.int("Sex") : person.sex,
     };
     changePerson(store, changed, profile);
-    // To the caller it is the answer.
+    // For the caller, this is the confirmation.
     announce(call);
   },
 
@@ -204,7 +204,7 @@ export const directoryCommands: Commands = {
   [CMD.cs_set_uin_foto]: (call) => {
     const picture = Buffer.from(call.data.text("Buf"), "base64");
     const isJpeg = picture[0] === 0xff && picture[1] === 0xd8;
-    if (picture.length && (!isJpeg || picture.length > LARGEST_PICTURE)) throw new Refusal(ACCESS_DENIED);
+    if (picture.length && (!isJpeg || picture.length > MAX_PICTURE_BYTES)) throw new Refusal(ACCESS_DENIED);
     changePicture(call.store, call.client.uin, picture.length ? picture : null);
     const others = call.hub.everyone().filter((other) => other !== call.client);
     announce(call, others);
@@ -246,8 +246,8 @@ export const directoryCommands: Commands = {
   [CMD.cs_get_remote_uin_current_time]: askClock,
   [CMD.cs_send_my_current_time]: ({ hub, client, data }) => {
     const asker = hub.clients(data.int("UINTo")).find(({ cid }) => cid === data.text("CIDTo"));
-    const question = asker?.clocks.find(({ uin, time }) => uin === client.uin && time === undefined);
-    if (asker) answerClock(asker, question, data.text("DateTime"));
+    const request = asker?.clocks.find(({ uin, time }) => uin === client.uin && time === undefined);
+    if (asker) answerClock(asker, request, data.text("DateTime"));
   },
 
   [CMD.cs_get_user_computer_info]: answer(CMD.sc_user_computer_info, (call) => {

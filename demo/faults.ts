@@ -3,32 +3,32 @@ import type { ClientCommandCode } from "../core/client/modules/cmd/cmd.ts";
 import type { Client, Refusal } from "./hub.ts";
 import type { ReceivedLine } from "./wire.ts";
 
-/** How late something is handled: by so many milliseconds, or after what begins when it comes in. */
+/** How long something is delayed: a number of milliseconds, or until the promise of the function resolves. */
 export type Delay = number | (() => Promise<unknown>);
 
-export const pass = (late: Delay): Promise<unknown> => (typeof late === "number" ? wait(late) : late());
+export const waitFor = (late: Delay): Promise<unknown> => (typeof late === "number" ? wait(late) : late());
 
-/** What goes wrong with a command: it is lost, refused, or handled late. */
+/** What happens to a command: it is lost, refused or delayed. */
 export type Fault = { lost: true } | { refused: Refusal } | { late: Delay };
 
-/** Faults on order, so that a client can be tried against a server that is slow, deaf or unwilling. */
+/** Causes faults on request, to test clients with a slow or failing server. */
 export class Faults {
-  private list: { code: string; mishap: Fault; times: number; over(): void }[] = [];
-  /** Commands that wait behind a late one of their code: answers keep the order of their questions. */
-  private readonly behind = new Map<Client, Map<string, ReceivedLine[]>>();
+  private list: { code: string; mishap: Fault; times: number; onLast(): void }[] = [];
+  /** Commands that wait behind a delayed one with the same code, as answers must keep the order of the requests. */
+  private readonly queued = new Map<Client, Map<string, ReceivedLine[]>>();
 
-  /** The next `times` commands of this code meet the mishap. Settles when the last of them is here. */
+  /** Applies a fault to the next `times` commands with this code. Resolves when the last of them has arrived. */
   order(code: ClientCommandCode, mishap: Fault, times: number): Promise<void> {
-    return new Promise((over) => this.list.push({ code, mishap, times, over }));
+    return new Promise((onLast) => this.list.push({ code, mishap, times, onLast }));
   }
 
   clear(): void {
     this.list = [];
   }
 
-  /** Handles a command as ordered, or as ever. */
+  /** Handles a command, with the fault that was requested for it, if any. */
   meet(client: Client, line: ReceivedLine, handle: (line: ReceivedLine, refused?: Refusal) => void): void {
-    const queue = this.behind.get(client)?.get(line.code);
+    const queue = this.queued.get(client)?.get(line.code);
     if (queue) {
       queue.push(line);
       return;
@@ -39,18 +39,18 @@ export class Faults {
       return;
     }
     fault.times -= 1;
-    if (!fault.times) fault.over();
+    if (!fault.times) fault.onLast();
     if ("refused" in fault.mishap) handle(line, fault.mishap.refused);
-    else if ("late" in fault.mishap) this.hold(client, line, fault.mishap.late, handle);
+    else if ("late" in fault.mishap) this.delay(client, line, fault.mishap.late, handle);
   }
 
-  private hold(client: Client, line: ReceivedLine, late: Delay, handle: (line: ReceivedLine) => void): void {
-    const queues = this.behind.get(client) ?? new Map<string, ReceivedLine[]>();
+  private delay(client: Client, line: ReceivedLine, late: Delay, handle: (line: ReceivedLine) => void): void {
+    const queues = this.queued.get(client) ?? new Map<string, ReceivedLine[]>();
     const queue: ReceivedLine[] = [];
-    this.behind.set(client, queues.set(line.code, queue));
-    void pass(late).then(() => {
+    this.queued.set(client, queues.set(line.code, queue));
+    void waitFor(late).then(() => {
       queues.delete(line.code);
-      if (!queues.size) this.behind.delete(client);
+      if (!queues.size) this.queued.delete(client);
       handle(line);
       for (const next of queue) this.meet(client, next, handle);
     });

@@ -1,18 +1,20 @@
 import type { FileStore } from "./files.ts";
 import type { Store } from "./store.ts";
 
-/** The owner of the folder that everybody sees. */
-export const everybody = 0;
+/** The owner of the public folder. */
+export const publicOwner = 0;
 
-export interface ShelfEntry {
+export interface FileAreaEntry {
   name: string;
   size: number;
   time: number;
-  /** The content of a file; a folder has none. */
+  /** Undefined for a folder. */
   hash?: string;
 }
 
-/** Puts a file into the file area: into the public folder, or into that of a person. Its folders come with it. */
+/**
+ * Adds a file to the file area: to the public folder, or to that of a person. A folder exists while it contains files.
+ */
 export async function addToFileArea(
   store: Store,
   files: FileStore,
@@ -25,14 +27,17 @@ export async function addToFileArea(
   store.run("INSERT OR REPLACE INTO shelves VALUES (?, ?, ?, ?)", owner, path, hash, time);
 }
 
-/** What stands in a folder of the area; nothing when there is none. Paths begin with "/", the folder's ends with one. */
-export function listFileArea(store: Store, owner: number, folder: string): ShelfEntry[] | undefined {
+/**
+ * Returns the entries of a folder, or undefined if it doesn't exist. Paths begin with "/", and a folder's path also
+ * ends with it.
+ */
+export function listFileArea(store: Store, owner: number, folder: string): FileAreaEntry[] | undefined {
   const sql = `SELECT path, shelves.hash AS hash, size, time FROM shelves JOIN files ON files.hash = shelves.hash
     WHERE owner = ? AND substr(path, 1, ?) = ? ORDER BY path`;
   type Row = { path: string; hash: string; size: number; time: number };
   const rows = store.rows<Row>(sql, owner, folder.length, folder);
   if (!rows.length && folder !== "/") return undefined;
-  const entries = new Map<string, ShelfEntry>();
+  const entries = new Map<string, FileAreaEntry>();
   for (const { path, hash, size, time } of rows) {
     const [name = "", ...deeper] = path.slice(folder.length).split("/");
     entries.set(name, deeper.length ? { name, size: 0, time } : { name, size, time, hash });

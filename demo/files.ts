@@ -9,29 +9,29 @@ import { CMD } from "../core/client/modules/cmd/cmd.ts";
 import { answer, type Commands } from "./hub.ts";
 import type { Store } from "./store.ts";
 
-export interface KeptFile {
+export interface StoredFile {
   hash: string;
   name: string;
   size: number;
 }
 
-/** An upload in chunks that has not come to its end. */
+/** An upload in chunks that isn't complete yet. */
 interface Unfinished {
   received: number;
-  /** Bytes of the chunks that were received whole, and their hash. */
+  /** Size and hash of all complete chunks. */
   size: number;
   hash: Hash;
   writing: boolean;
   path: string;
 }
 
-/** The service no longer holds, or never held, the chunks before this one. */
+/** The chunks before this one are missing. */
 export class LostUpload extends Error {}
 export class WrongContent extends Error {}
 
 export const isHash = (text: string) => /^[0-9a-f]{40}$/.test(text);
 
-/** What people sent: kept by the SHA-1 of its content, so that nothing is kept twice. */
+/** Stores uploaded files by the SHA-1 of their content, so that no content is stored twice. */
 export class FileStore {
   private readonly store: Store;
   private readonly folder: string;
@@ -44,33 +44,33 @@ export class FileStore {
     this.temporary = temporary;
   }
 
-  /** Beside the server's database file, or for as long as the server runs. */
+  /** Opens a folder beside the server's database file, or a temporary one for the lifetime of the server. */
   static async open(store: Store, database?: string): Promise<FileStore> {
     const folder = database ? `${database}.files` : await mkdtemp(join(tmpdir(), "orvane-demo-"));
     await mkdir(folder, { recursive: true });
     return new FileStore(store, folder, !database);
   }
 
-  find(hash: string): KeptFile | undefined {
-    return this.store.row<KeptFile>("SELECT hash, name, size FROM files WHERE hash = ?", hash);
+  find(hash: string): StoredFile | undefined {
+    return this.store.row<StoredFile>("SELECT hash, name, size FROM files WHERE hash = ?", hash);
   }
 
   read(hash: string, range?: { start: number; end: number }): Readable {
     return createReadStream(join(this.folder, hash), { ...range, highWaterMark: 1 << 20 });
   }
 
-  /** The whole content at once, for small files. */
+  /** Returns the whole content at once, for small files. */
   content(hash: string): Buffer {
     return readFileSync(join(this.folder, hash));
   }
 
-  async add(name: string, content: Uint8Array): Promise<KeptFile> {
+  async add(name: string, content: Uint8Array): Promise<StoredFile> {
     const hash = createHash("sha1").update(content).digest("hex");
     await this.addUploaded(hash, name, [content]);
     return { hash, name, size: content.length };
   }
 
-  /** Takes a whole file that somebody sends under its hash. */
+  /** Stores a file that was uploaded in one piece. Throws if its content doesn't match the hash. */
   async addUploaded(hash: string, name: string, content: Content): Promise<void> {
     const path = join(this.folder, `${randomUUID()}.new`);
     try {
@@ -82,8 +82,8 @@ export class FileStore {
   }
 
   /**
-   * Takes the next chunk of an upload and tells how many it holds. A chunk that is held already is not written again:
-   * the count brings a sender that missed the last answer back in step.
+   * Adds the next chunk of an upload, and returns how many it has. A chunk that was already received isn't written
+   * again: the number tells a client that has missed the last answer where to continue.
    */
   async addChunk(
     owner: string,
@@ -105,7 +105,7 @@ export class FileStore {
     if (chunk < upload.received) return upload.received;
     upload.writing = true;
     try {
-      // A chunk that breaks off counts for nothing.
+      // If the chunk is incomplete, size and hash stay as they were.
       const written = await write(upload.path, upload.size, content, upload.hash.copy());
       Object.assign(upload, written, { received: chunk + 1 });
       if (upload.received < chunks) return upload.received;
@@ -117,7 +117,7 @@ export class FileStore {
     }
   }
 
-  /** Forgets an unfinished upload; false while one of its chunks is being written. */
+  /** Deletes an unfinished upload. Returns false while one of its chunks is being written. */
   async cancel(owner: string, hash: string): Promise<boolean> {
     const upload = this.unfinished.get(`${owner}:${hash}`);
     if (upload?.writing) return false;
@@ -126,7 +126,7 @@ export class FileStore {
     return true;
   }
 
-  /** Forgets every unfinished upload, as a restarted service does. */
+  /** Forgets all unfinished uploads, as a restart does. */
   forgetUploads(): void {
     this.unfinished.clear();
   }
@@ -148,7 +148,7 @@ export class FileStore {
 
 type Content = Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
 
-/** All that a file holds so far. */
+/** Size and hash of a file's content so far. */
 interface Written {
   size: number;
   hash: Hash;
@@ -167,15 +167,15 @@ async function write(path: string, start: number, content: Content, hash: Hash):
   return { size, hash };
 }
 
-/** Pictures up to this size travel inside the answer; larger ones are fetched by their address. */
-const LARGEST_THUMBNAIL = 48 * 1024;
+/** Pictures up to this size are part of the answer. Clients download larger ones. */
+const MAX_THUMBNAIL_BYTES = 48 * 1024;
 
 interface BundleItem {
   ItemID?: unknown;
   Hash?: unknown;
 }
 
-/** The questions that come before an upload and before a picture is drawn. */
+/** Requests that clients send before an upload and before they draw a picture. */
 export function fileCommands(files: FileStore, maxUploadMegabytes: number): Commands {
   return {
     [CMD.cs_is_file_exists]: answer(CMD.sc_file_exists, ({ data }) => {
@@ -185,7 +185,7 @@ export function fileCommands(files: FileStore, maxUploadMegabytes: number): Comm
 
     [CMD.cs_get_image_thumbs]: answer(CMD.sc_image_thumbs, ({ data }) => {
       const file = files.find(data.text("Hash"));
-      const small = file && file.size <= LARGEST_THUMBNAIL && /\.jpe?g$/i.test(file.name);
+      const small = file && file.size <= MAX_THUMBNAIL_BYTES && /\.jpe?g$/i.test(file.name);
       return {
         Hash: data.text("Hash"),
         FileName: data.text("FileName"),

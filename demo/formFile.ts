@@ -2,56 +2,56 @@ import type { IncomingMessage } from "node:http";
 
 export interface FormFile {
   name: string;
-  /** The file's bytes as they arrive. It has to be read to its end. */
+  /** The file's content as it arrives. It must be read to its end. */
   content: AsyncIterable<Buffer>;
 }
 
-const longestHead = 16_384;
-const headEnd = "\r\n\r\n";
+const maxHeaderLength = 16_384;
+const headerEnd = "\r\n\r\n";
 
-/** Finds the one file in a form that is being sent, and leaves it on its way: it may be larger than any memory. */
+/** Finds the file in a form that is being uploaded. Its content is streamed, as it may be larger than the memory. */
 export async function readFormFile(request: IncomingMessage): Promise<FormFile | undefined> {
   const boundary = /boundary=(?:"([^"]+)"|([^;]+))/i.exec(request.headers["content-type"] ?? "");
-  const mark = Buffer.from(`\r\n--${boundary?.[1] ?? boundary?.[2]}`);
+  const delimiter = Buffer.from(`\r\n--${boundary?.[1] ?? boundary?.[2]}`);
   const blocks: AsyncIterator<Buffer> = request[Symbol.asyncIterator]();
-  let waiting: Buffer = Buffer.from("\r\n");
-  let isOver = false;
+  let buffered: Buffer = Buffer.from("\r\n");
+  let isEnded = false;
 
-  async function more(): Promise<void> {
+  async function readMore(): Promise<void> {
     const { done, value } = await blocks.next();
-    if (done) isOver = true;
-    else waiting = waiting.length ? Buffer.concat([waiting, value]) : value;
+    if (done) isEnded = true;
+    else buffered = buffered.length ? Buffer.concat([buffered, value]) : value;
   }
 
   async function* content(): AsyncGenerator<Buffer> {
     for (;;) {
-      const end = waiting.indexOf(mark);
+      const end = buffered.indexOf(delimiter);
       if (end >= 0) {
-        if (end) yield waiting.subarray(0, end);
+        if (end) yield buffered.subarray(0, end);
         break;
       }
-      if (isOver) throw new Error("the file ends before the form does");
-      // The mark may have begun at the very end.
-      const sure = waiting.length - mark.length;
-      if (sure > 0) {
-        yield waiting.subarray(0, sure);
-        waiting = waiting.subarray(sure);
+      if (isEnded) throw new Error("the file ends before the form does");
+      // The delimiter may begin at the very end of the buffer.
+      const safeLength = buffered.length - delimiter.length;
+      if (safeLength > 0) {
+        yield buffered.subarray(0, safeLength);
+        buffered = buffered.subarray(safeLength);
       }
-      await more();
+      await readMore();
     }
-    while (!isOver) await more();
+    while (!isEnded) await readMore();
   }
 
-  while (!isOver || waiting.length) {
-    const start = waiting.indexOf(mark);
-    const end = waiting.indexOf(headEnd, start + mark.length);
+  while (!isEnded || buffered.length) {
+    const start = buffered.indexOf(delimiter);
+    const end = buffered.indexOf(headerEnd, start + delimiter.length);
     if (start < 0 || end < 0) {
-      if (isOver || waiting.length > longestHead) return undefined;
-      await more();
+      if (isEnded || buffered.length > maxHeaderLength) return undefined;
+      await readMore();
       continue;
     }
-    const head = waiting.toString("utf8", start, end);
-    waiting = waiting.subarray(end + headEnd.length);
+    const head = buffered.toString("utf8", start, end);
+    buffered = buffered.subarray(end + headerEnd.length);
     const name = /filename="((?:\\"|[^"])*)"/.exec(head)?.[1];
     if (name !== undefined) return { name: name.replaceAll('\\"', '"'), content: content() };
   }

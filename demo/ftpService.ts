@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { type AddressInfo, createServer, type Server, type Socket } from "node:net";
 import { posix } from "node:path";
 import { pipeline } from "node:stream/promises";
-import { everybody, listFileArea, type ShelfEntry } from "./fileArea.ts";
+import { type FileAreaEntry, listFileArea, publicOwner } from "./fileArea.ts";
 import type { FileStore } from "./files.ts";
 import type { Hub } from "./hub.ts";
 import { takeToken } from "./session.ts";
@@ -12,12 +12,12 @@ export interface FtpService {
   close(): Promise<void>;
 }
 
-/** The server's file area, to look around in and to take from: a folder for everybody and one for each person. */
+/** Read-only FTP access to the server's file area: a public folder, and one for each person. */
 export async function startFtpService(hub: Hub, files: FileStore, port: number, host: string): Promise<FtpService> {
   const sockets = new Set<Socket>();
   const server = createServer((socket) => {
     sockets.add(socket.on("close", () => sockets.delete(socket)));
-    new Visit(hub, files, socket, host);
+    new FtpSession(hub, files, socket, host);
   });
   server.listen(port, host);
   await once(server, "listening");
@@ -32,16 +32,16 @@ export async function startFtpService(hub: Hub, files: FileStore, port: number, 
   };
 }
 
-/** Whose folder a token opens, by the place that it was made for; nothing when it was not its owner's to ask for. */
+/** Returns the owner of the folder that a token opens, or undefined if the user had no right to this token. */
 function ownerOf(place: string, uin: number): number | undefined {
   const [, kind, first, second] =
     place.match(/^ftp_(public|personal|user_folder_read_only)_token_(\d+)(?:_(\d+))?$/) ?? [];
   if (Number(second ?? first) !== uin) return undefined;
-  return kind === "public" ? everybody : Number(first);
+  return kind === "public" ? publicOwner : Number(first);
 }
 
-/** One connection. The password is a token of the chat server, and the name is the place that it is good for. */
-class Visit {
+/** An FTP connection. Its password is a token from the chat server, and its user name is what the token is for. */
+class FtpSession {
   private readonly hub: Hub;
   private readonly files: FileStore;
   private readonly socket: Socket;
@@ -51,7 +51,7 @@ class Visit {
   private folder = "/";
   private text = "";
   private work = Promise.resolve();
-  private door: Server | undefined;
+  private dataServer: Server | undefined;
   private data: Socket | undefined;
 
   constructor(hub: Hub, files: FileStore, socket: Socket, host: string) {
@@ -61,12 +61,12 @@ class Visit {
     this.host = host;
     socket.setEncoding("utf8");
     socket.on("error", () => {});
-    socket.on("close", () => this.closeDoor());
+    socket.on("close", () => this.closeDataPort());
     socket.on("data", (chunk) => this.read(String(chunk)));
-    this.say("220 Orvane demo");
+    this.reply("220 Orvane demo");
   }
 
-  private say(line: string): void {
+  private reply(line: string): void {
     if (this.socket.writable) this.socket.write(`${line}\r\n`);
   }
 
@@ -75,13 +75,13 @@ class Visit {
     this.text = lines.pop() ?? "";
     for (const line of lines) {
       const [, word = "", argument = ""] = line.match(/^(\S*) ?(.*)$/) ?? [];
-      // The transfer that it breaks off stands before it in the queue.
+      // Stops the transfer at once, as it precedes this command in the queue.
       if (word.toUpperCase() === "ABOR") this.data?.destroy();
       this.work = this.work
         .then(() => this.run(word.toUpperCase(), argument))
         .catch((error) => {
           this.hub.log(`file area: ${error}`);
-          this.say("451 Something went wrong");
+          this.reply("451 Something went wrong");
         });
     }
   }
@@ -89,17 +89,17 @@ class Visit {
   private async run(command: string, argument: string): Promise<void> {
     if (command === "USER") {
       this.place = argument;
-      this.say("331 The token, please");
+      this.reply("331 The token, please");
     } else if (command === "PASS") {
       const token = takeToken(this.hub.store, argument, this.socket.remoteAddress);
       this.owner = token?.place === this.place ? ownerOf(token.place, token.uin) : undefined;
-      this.say(this.owner === undefined ? "530 This token opens nothing here" : "230 Come in");
+      this.reply(this.owner === undefined ? "530 This token opens nothing here" : "230 Come in");
     } else if (["CLNT", "OPTS", "TYPE", "NOOP"].includes(command)) {
-      this.say("200 OK");
+      this.reply("200 OK");
     } else if (command === "QUIT") {
       this.socket.end("221 Goodbye\r\n");
     } else if (this.owner === undefined) {
-      this.say("530 Log in first");
+      this.reply("530 Log in first");
     } else {
       await this.serve(command, argument, this.owner);
     }
@@ -108,16 +108,16 @@ class Visit {
   private async serve(command: string, argument: string, owner: number): Promise<void> {
     const path = posix.resolve(this.folder, argument);
     if (command === "PWD") {
-      this.say(`257 "${this.folder}"`);
+      this.reply(`257 "${this.folder}"`);
     } else if (command === "CWD") {
       const folder = path.endsWith("/") ? path : `${path}/`;
       const isThere = listFileArea(this.hub.store, owner, folder) !== undefined;
       if (isThere) this.folder = folder;
-      this.say(isThere ? "250 Here you are" : "550 There is no such folder");
+      this.reply(isThere ? "250 Here you are" : "550 There is no such folder");
     } else if (command === "EPSV" || command === "PASV") {
-      const port = await this.openDoor();
+      const port = await this.openDataPort();
       const bytes = `${this.host.replaceAll(".", ",")},${port >> 8},${port & 255}`;
-      this.say(command === "EPSV" ? `229 Come here (|||${port}|)` : `227 Come here (${bytes})`);
+      this.reply(command === "EPSV" ? `229 Come here (|||${port}|)` : `227 Come here (${bytes})`);
     } else if (command === "LIST") {
       const lines = (listFileArea(this.hub.store, owner, this.folder) ?? []).map(listLine);
       await this.send((data) => {
@@ -128,50 +128,50 @@ class Visit {
       const at = path.lastIndexOf("/") + 1;
       const entry = listFileArea(this.hub.store, owner, path.slice(0, at))?.find(({ name }) => name === path.slice(at));
       if (entry?.hash) await this.send((data) => pipeline(this.files.read(entry.hash ?? ""), data));
-      else this.say("550 There is no such file");
+      else this.reply("550 There is no such file");
     } else if (command === "ABOR") {
-      this.say("226 Stopped");
+      this.reply("226 Stopped");
     } else {
-      this.say("502 Not here");
+      this.reply("502 Not here");
     }
   }
 
-  private async openDoor(): Promise<number> {
-    this.closeDoor();
-    const door = createServer({ highWaterMark: 1 << 20 }, (socket) => {
+  private async openDataPort(): Promise<number> {
+    this.closeDataPort();
+    const dataServer = createServer({ highWaterMark: 1 << 20 }, (socket) => {
       this.data = socket.on("error", () => {});
-      door.close();
+      dataServer.close();
     });
-    this.door = door.listen(0, this.host);
-    await once(door, "listening");
-    return (door.address() as AddressInfo).port;
+    this.dataServer = dataServer.listen(0, this.host);
+    await once(dataServer, "listening");
+    return (dataServer.address() as AddressInfo).port;
   }
 
-  private closeDoor(): void {
-    this.door?.close();
+  private closeDataPort(): void {
+    this.dataServer?.close();
     this.data?.destroy();
     this.data = undefined;
   }
 
   private async send(work: (data: Socket) => Promise<unknown>): Promise<void> {
-    if (!this.data && this.door?.listening) await once(this.door, "connection");
-    if (!this.data) return this.say("425 Ask for a port first");
-    this.say("150 Here it comes");
+    if (!this.data && this.dataServer?.listening) await once(this.dataServer, "connection");
+    if (!this.data) return this.reply("425 Ask for a port first");
+    this.reply("150 Here it comes");
     try {
       await work(this.data);
-      this.say("226 That is all");
+      this.reply("226 That is all");
     } catch {
-      this.say("426 It broke off");
+      this.reply("426 It broke off");
     } finally {
-      this.closeDoor();
+      this.closeDataPort();
     }
   }
 }
 
 const months = ["Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"];
 
-/** The form of "ls -l", which clients of every age can read. */
-function listLine({ name, size, time, hash }: ShelfEntry): string {
+/** Formats an entry like "ls -l", which all FTP clients understand. */
+function listLine({ name, size, time, hash }: FileAreaEntry): string {
   const date = new Date(time);
   const day = `${months[date.getMonth()]} ${String(date.getDate()).padStart(2)} ${date.getFullYear()}`;
   return `${hash ? "-" : "d"}r--r--r-- 1 orvane orvane ${size} ${day} ${name}\r\n`;

@@ -6,28 +6,28 @@ import { hasRight, type Person, personOf } from "./people.ts";
 import type { Store } from "./store.ts";
 import { commandLine, type Fields, type Payload } from "./wire.ts";
 
-/** A question for the clock of another person's client. */
-export interface ClockQuestion {
+/** A request for the local time of another person's client. */
+export interface ClockRequest {
   uin: number;
   time?: string;
 }
 
-/** One connected program of one person; several of them are several devices. */
+/** A connected client. A person with several devices has several. */
 export class Client {
   readonly socket: Socket;
-  /** Names this connection to the file service, to calls and to media conferences. */
+  /** Identifies this connection in the file service, in calls and in media conferences. */
   readonly cid = randomBytes(8).toString("hex");
-  /** The secret of this login that the file service asks for. */
+  /** Secret of this login, which the file service requires. */
   readonly sid = randomBytes(16).toString("hex");
   uin = 0;
   packed = false;
-  /** Whether the client said that it is ready for conferences and everything after them. */
+  /** Whether the client has reported that it is ready for conferences and everything after them. */
   ready = false;
 
-  /** What the program told of itself in its hello. */
+  /** What the client has told about itself in its first command. */
   about: Record<string, unknown> = {};
-  /** Open questions for other people's clocks, in their order. */
-  readonly clocks: ClockQuestion[] = [];
+  /** Pending requests for the local time of others, in order. */
+  readonly clocks: ClockRequest[] = [];
 
   constructor(socket: Socket) {
     this.socket = socket;
@@ -42,7 +42,7 @@ export class Client {
   }
 }
 
-/** An error that the client is to hear of by its number; its text has a place for each parameter. */
+/** An error that is sent to the client by its number. The parameters fill the placeholders of its text. */
 export class Refusal extends Error {
   readonly number: number;
   readonly params: string[];
@@ -54,23 +54,23 @@ export class Refusal extends Error {
   }
 }
 
-/** What every command needs: the database, and who is connected. */
+/** The database and the connected clients, which every command needs. */
 export class Hub {
   readonly store: Store;
   readonly log: (line: string) => void;
-  /** Hear of every record that is written, after the people it is for. */
+  /** Called for each new record, after it has been sent to its recipients. */
   readonly listeners = new Set<(dialog: Dialog, message: Message) => void>();
-  /** The kind and the starter of each media conference that runs inside a text conference. */
+  /** Type and initiator of the running media conferences, by the ID of their text conference. */
   readonly media = new Map<number, { kind: number; invoker: number }>();
   private readonly devices = new Map<number, Set<Client>>();
-  private readonly moved = new Set<number>();
+  private readonly presenceChanges = new Set<number>();
 
   constructor(store: Store, log: (line: string) => void) {
     this.store = store;
     this.log = log;
   }
 
-  /** The connected clients of a person. */
+  /** Returns the connected clients of a person. */
   clients(uin: number): Client[] {
     return [...(this.devices.get(uin) ?? [])];
   }
@@ -80,8 +80,9 @@ export class Hub {
   }
 
   /**
-   * Sends a command to every client of these people that has said it is ready (`cs_login_done`). What the others miss
-   * stands in the lists and histories that they ask for next; told now, it would hide the gap before it.
+   * Sends a command to all clients of these people that are ready (`cs_login_done`). The others get its content with
+   * the lists and histories that they request next. If they got a message before that, they wouldn't notice the gap
+   * before it.
    */
   tell(people: Iterable<number>, code: ServerCommandCode, payload?: Payload): void {
     for (const uin of new Set(people)) {
@@ -93,26 +94,26 @@ export class Hub {
     client.uin = person.uin;
     const clients = this.devices.get(person.uin) ?? new Set();
     this.devices.set(person.uin, clients.add(client));
-    if (clients.size === 1) this.moved.add(person.uin);
+    if (clients.size === 1) this.presenceChanges.add(person.uin);
   }
 
   leave(client: Client): void {
     const clients = this.devices.get(client.uin);
     if (!clients?.delete(client) || clients.size) return;
     this.devices.delete(client.uin);
-    this.moved.add(client.uin);
+    this.presenceChanges.add(client.uin);
   }
 
   isOnline(uin: number): boolean {
     return this.devices.has(uin);
   }
 
-  /** How others see a person. */
+  /** Returns a person's state as others see it. */
   stateOf(person: Pick<Person, "uin" | "state" | "presence">): number {
     return this.devices.has(person.uin) ? person.state : person.presence;
   }
 
-  /** Everybody who is there, with their state. */
+  /** Returns everyone who is online, with their state. */
   states(): Map<number, number> {
     const sql = "SELECT uin, presence FROM people WHERE presence >= 0";
     const states = new Map(this.store.rows<Person>(sql).map(({ uin, presence }) => [uin, presence]));
@@ -124,11 +125,13 @@ export class Hub {
     return states;
   }
 
-  /** Tells everybody who came and who left since the last time. */
+  /** Notifies clients of everyone who has come online or gone offline since the last call. */
   tellPresence(): void {
-    if (!this.moved.size) return;
-    const people = [...this.moved].map((uin) => personOf(this.store, uin)).filter((person) => person !== undefined);
-    this.moved.clear();
+    if (!this.presenceChanges.size) return;
+    const people = [...this.presenceChanges]
+      .map((uin) => personOf(this.store, uin))
+      .filter((person) => person !== undefined);
+    this.presenceChanges.clear();
     const states = people.map((person) => [person.uin, this.stateOf(person)] as const);
     const online = states.filter(([, state]) => state >= 0);
     const payload = {
@@ -143,10 +146,10 @@ export class Hub {
   }
 }
 
-/** A right that the caller lacks, or something that is not theirs. */
+/** The caller lacks a right, or has no access to this item. */
 export const ACCESS_DENIED = 279;
 
-/** One command of a client at work. */
+/** A command that is being handled. */
 export interface Call {
   hub: Hub;
   store: Store;
@@ -156,12 +159,12 @@ export interface Call {
 
 export type Handler = (call: Call) => void;
 
-/** What a theme answers, by command code. */
+/** Command handlers by code. */
 export type Commands = Partial<Record<ClientCommandCode, Handler>>;
 
 /**
- * A request whose sender waits. Answers carry no mark of their request, the client pairs them by order alone: so
- * exactly one goes back, an empty one when the work fails.
+ * Creates a handler for a request that needs an answer. Clients match answers to requests by their order alone, so
+ * exactly one is sent: an empty one if the request fails.
  */
 export function answer(code: ServerCommandCode, work: (call: Call) => object): Handler {
   return (call) => {
@@ -175,13 +178,13 @@ export function answer(code: ServerCommandCode, work: (call: Call) => object): H
   };
 }
 
-/** Refuses a command whose caller lacks a right. */
+/** Refuses the command if the caller lacks a right. */
 export function need({ store, client }: Call, right: number): void {
   const person = personOf(store, client.uin);
   if (!person || !hasRight(person, right)) throw new Refusal(ACCESS_DENIED);
 }
 
-/** Tells the client of a refused command, and the log of a failed one. */
+/** Sends a refusal to the client, and writes any other error to the log. */
 export function report(call: Call, error: unknown): void {
   if (error instanceof Refusal) {
     call.client.send(CMD.sc_error, { ErrNum: error.number, Params: error.params });

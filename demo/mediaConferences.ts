@@ -14,9 +14,9 @@ interface MediaConference {
   invoker: number;
   people: Map<Client, { hasSound: boolean; hasVideo: boolean; since: number }>;
   began: number;
-  /** Milliseconds that each person has been there. */
-  stays: Map<number, number>;
-  /** Forwards their sound and pictures. */
+  /** How long each person has been there, in milliseconds. */
+  durations: Map<number, number>;
+  /** Forwards the members' sound and video. */
   room: MediaRoom;
 }
 
@@ -24,7 +24,7 @@ const RIGHT_TO_START = [RS.QAllowCreateVoiceConf, RS.QAllowCreateVideoConf, RS.Q
 
 const webinar = 3;
 
-/** What the members tell each other of their microphones and cameras, as the server notes it for its list. */
+/** Messages with which members report their microphone and camera. The server needs them for its list of members. */
 const stateCodes: Record<string, { hasSound?: boolean; hasVideo?: boolean }> = {
   "0017": { hasSound: false },
   "0018": { hasSound: true },
@@ -32,7 +32,9 @@ const stateCodes: Record<string, { hasSound?: boolean; hasVideo?: boolean }> = {
   "0031": { hasVideo: false },
 };
 
-/** Media conferences: that they run, who is in them, and what the members say to each other and to the media service. */
+/**
+ * Media conferences: their start and end, their members, and the messages to other members and to the media service.
+ */
 export function mediaConferenceCommands(
   hub: Hub,
   relay: RelayAccess,
@@ -58,12 +60,16 @@ export function mediaConferenceCommands(
     });
   }
 
-  /** The dialog tells of it, as of a call; of webinars clients show nothing there. */
-  function record(uid: number, { kind, invoker, began, stays }: MediaConference, type: number): void {
+  /** Records the conference in its dialog, like a call. Clients show no such record of a webinar. */
+  function record(uid: number, { kind, invoker, began, durations }: MediaConference, type: number): void {
     const dialog = dialogOf(hub.store, uid);
     if (!dialog || kind === webinar) return;
     const seconds = (time: number) => Math.round(time / 1000);
-    const Users = [...stays].map(([UIN, stay]) => ({ UIN, Invoker: UIN === invoker, Duration: seconds(stay) }));
+    const Users = [...durations].map(([UIN, duration]) => ({
+      UIN,
+      Invoker: UIN === invoker,
+      Duration: seconds(duration),
+    }));
     post(hub, dialog, invoker, type, JSON.stringify({ Type: kind, Duration: seconds(Date.now() - began), Users }));
   }
 
@@ -71,8 +77,8 @@ export function mediaConferenceCommands(
     const conference = running.get(uid);
     const member = conference?.people.get(client);
     if (!conference || !member) return;
-    const { people, stays, room } = conference;
-    stays.set(client.uin, (stays.get(client.uin) ?? 0) + Date.now() - member.since);
+    const { people, durations, room } = conference;
+    durations.set(client.uin, (durations.get(client.uin) ?? 0) + Date.now() - member.since);
     people.delete(client);
     room.leave(client);
     const payload = { UIN: client.uin, CID: client.cid };
@@ -84,7 +90,7 @@ export function mediaConferenceCommands(
     running.delete(uid);
     conference.room.close();
     for (const [{ uin }, { since }] of conference.people) {
-      conference.stays.set(uin, (conference.stays.get(uin) ?? 0) + Date.now() - since);
+      conference.durations.set(uin, (conference.durations.get(uin) ?? 0) + Date.now() - since);
     }
     announce(uid, conference, 0, client);
     record(uid, conference, msgType.MEDIA_CONF_CLOSE);
@@ -104,7 +110,7 @@ export function mediaConferenceCommands(
         people: new Map(),
         room,
         began: Date.now(),
-        stays: new Map(),
+        durations: new Map(),
       };
       running.set(uid, conference);
       announce(uid, conference, kind, call.client);
@@ -125,7 +131,7 @@ export function mediaConferenceCommands(
         call.client.send(CMD.sc_media_conf, { UID: uid, cmd, Data });
       });
       call.client.send(CMD.sc_media_conf_join, { UID: String(uid), Type: kind, IPList: [], ...relay });
-      // Whoever comes back has lost his line before, which may not have been noticed here. He can't be there under his name twice.
+      // After a reconnect, the lost connection may not have been noticed here. The person must not be a member twice.
       for (const earlier of people.keys()) {
         if (earlier !== call.client && earlier.uin === call.client.uin) leave(uid, earlier);
       }
@@ -153,7 +159,7 @@ export function mediaConferenceCommands(
     [CMD.cs_media_conf]: ({ client, data }) => {
       const conference = running.get(data.int("UID"));
       if (!conference?.people.has(client)) return;
-      conference.room.hear(client, { cmd: data.text("cmd"), data: new Fields(data.object("Data")).values });
+      conference.room.onSignal(client, { cmd: data.text("cmd"), data: new Fields(data.object("Data")).values });
     },
 
     [CMD.cs_media_conf_broadcast]: ({ client, data }) => {

@@ -2,7 +2,7 @@ import type { RTCPeerConnection, RTCRtpTransceiver } from "werift";
 
 type Werift = typeof import("werift");
 
-/** What clients and service tell each other about the connection. */
+/** Commands for the signalling between clients and this service. */
 const signals = {
   offer: "0001",
   answer: "0002",
@@ -17,39 +17,39 @@ interface Signal {
   cmd: string;
   data: Record<string, unknown>;
 }
-type Say = (cmd: string, data: object) => void;
+type SendSignal = (cmd: string, data: object) => void;
 
-/** One member of a conference: what comes from him, and what is passed on to him. */
+/** A member of a conference, with the tracks that they send and receive. */
 class Member {
   readonly uin: number;
-  readonly say: Say;
+  readonly send: SendSignal;
   readonly connection: RTCPeerConnection;
-  /** The line of his small video, which everybody gets. */
+  /** ID of the transceiver with the member's small video, which everyone gets. */
   small = "";
-  /** Who gets his large video. */
+  /** Members who get this member's large video. */
   readonly viewers = new Set<number>();
-  /** His lines by the lines of others that they pass on. */
-  readonly passed = new Map<RTCRtpTransceiver, { line: RTCRtpTransceiver; end(): void }>();
-  #turn: Promise<void> = Promise.resolve();
+  /** Forwarded tracks of other members: the sender's transceiver, and the one to this member. */
+  readonly forwarded = new Map<RTCRtpTransceiver, { transceiver: RTCRtpTransceiver; end(): void }>();
+  #queue: Promise<void> = Promise.resolve();
 
-  constructor(uin: number, say: Say, connection: RTCPeerConnection) {
+  constructor(uin: number, send: SendSignal, connection: RTCPeerConnection) {
     this.uin = uin;
-    this.say = say;
+    this.send = send;
     this.connection = connection;
   }
 
-  /** Descriptions are made and applied one after the other. */
-  next(work: () => Promise<void>, failed: (error: unknown) => void): void {
-    this.#turn = this.#turn.then(work).catch(failed);
+  /** Creates and applies descriptions one after the other. */
+  enqueue(work: () => Promise<void>, failed: (error: unknown) => void): void {
+    this.#queue = this.#queue.then(work).catch(failed);
   }
 
   close(): void {
-    for (const { end } of this.passed.values()) end();
+    for (const { end } of this.forwarded.values()) end();
     void this.connection.close();
   }
 }
 
-/** Forwards the sound and the pictures of one conference. Its library is loaded with the first member. */
+/** Forwards the sound and video of a conference. The WebRTC library is loaded with the first member. */
 export class MediaRoom {
   readonly #isWebinar: boolean;
   readonly #log: (line: string) => void;
@@ -62,20 +62,20 @@ export class MediaRoom {
     this.#log = log;
   }
 
-  /** Whoever enters again begins anew. */
-  enter(device: object, uin: number, say: Say): void {
+  /** Adds a member. If a device enters again, it gets a new connection. */
+  enter(device: object, uin: number, send: SendSignal): void {
     this.leave(device);
     void this.#werift().then((werift) => {
-      if (!this.#isClosed) this.#members.set(device, new Member(uin, say, connect(werift)));
+      if (!this.#isClosed) this.#members.set(device, new Member(uin, send, connect(werift)));
     });
   }
 
-  hear(device: object, signal: Signal): void {
+  onSignal(device: object, signal: Signal): void {
     void this.#werift().then((werift) => {
       const member = this.#members.get(device);
-      member?.next(async () => {
-        const isNews = await this.#apply(member, signal);
-        if (isNews) this.#updateAll(werift);
+      member?.enqueue(async () => {
+        const hasChanged = await this.#apply(member, signal);
+        if (hasChanged) this.#updateAll(werift);
       }, this.#failed);
     });
   }
@@ -100,16 +100,16 @@ export class MediaRoom {
 
   readonly #failed = (error: unknown) => this.#log(`media service: ${error}`);
 
-  /** Answers whether something else is to be passed on now. */
+  /** Applies a signal. Returns whether the forwarded tracks may have changed. */
   async #apply(member: Member, { cmd, data }: Signal): Promise<boolean> {
-    const { connection, say } = member;
+    const { connection, send } = member;
     switch (cmd) {
       case signals.offer:
-        // Offers have crossed: the client answers that of the service, and then offers again.
+        // Both sides have sent an offer. The client answers the service's offer, and then sends its own again.
         if (connection.signalingState !== "stable") return false;
         await connection.setRemoteDescription(data.offer as never);
         await connection.setLocalDescription(await connection.createAnswer());
-        say(signals.serviceAnswer, { answer: connection.localDescription });
+        send(signals.serviceAnswer, { answer: connection.localDescription });
         return true;
       case signals.answer:
         await connection.setRemoteDescription(data.answer as never);
@@ -135,33 +135,33 @@ export class MediaRoom {
   }
 
   #updateAll(werift: Werift): void {
-    for (const member of this.#members.values()) member.next(() => this.#update(werift, member), this.#failed);
+    for (const member of this.#members.values()) member.enqueue(() => this.#update(werift, member), this.#failed);
   }
 
-  /** Offers a member what there is for him now. */
+  /** Adds and removes the forwarded tracks of a member. */
   async #update(werift: Werift, member: Member): Promise<void> {
-    const { connection, passed, say } = member;
+    const { connection, forwarded, send } = member;
     if (this.#isClosed || !connection.remoteDescription || connection.signalingState !== "stable") return;
     const others = [...this.#members.values()].filter((other) => other !== member);
     const wanted = new Map(
-      others.flatMap((other) => this.#shown(other, member).map((line) => [line, other.uin] as const)),
+      others.flatMap((other) => this.#shown(other, member).map((transceiver) => [transceiver, other.uin] as const)),
     );
-    const gone = [...passed].filter(([source]) => !wanted.has(source));
-    const fresh = [...wanted].filter(([source]) => !passed.has(source));
-    for (const [source, { line, end }] of gone) {
+    const removed = [...forwarded].filter(([source]) => !wanted.has(source));
+    const added = [...wanted].filter(([source]) => !forwarded.has(source));
+    for (const [source, { transceiver, end }] of removed) {
       end();
-      passed.delete(source);
-      // The client may send something of its own on the line.
-      if (line.currentDirection === "sendrecv") line.direction = "recvonly";
-      else line.stop();
+      forwarded.delete(source);
+      // The client may send a track of its own on this transceiver.
+      if (transceiver.currentDirection === "sendrecv") transceiver.direction = "recvonly";
+      else transceiver.stop();
     }
-    for (const [source, uin] of fresh) passed.set(source, forward(werift, connection, uin, source));
-    if (!gone.length && !fresh.length) return;
+    for (const [source, uin] of added) forwarded.set(source, forward(werift, connection, uin, source));
+    if (!removed.length && !added.length) return;
     await connection.setLocalDescription(await connection.createOffer());
-    say(signals.serviceOffer, { offer: connection.localDescription });
+    send(signals.serviceOffer, { offer: connection.localDescription });
   }
 
-  /** The lines of a member that another one gets: of the videos only those that he asked for. */
+  /** Returns the tracks that another member gets. Videos are only forwarded if they are small or were requested. */
   #shown({ connection, small, viewers }: Member, viewer: Member): RTCRtpTransceiver[] {
     return connection.getTransceivers().filter(({ currentDirection, kind, mid }) => {
       const isWanted = kind === "audio" || this.#isWebinar || mid === small || viewers.has(viewer.uin);
@@ -181,7 +181,7 @@ function connect({ RTCPeerConnection, useOPUS, useVP8 }: Werift): RTCPeerConnect
   });
 }
 
-/** Passes on what comes on a line of somebody else, under his name. */
+/** Forwards a track of another member, labelled with their number. */
 function forward(
   { MediaStream, MediaStreamTrack }: Werift,
   connection: RTCPeerConnection,
@@ -189,16 +189,16 @@ function forward(
   { kind, mid, receiver }: RTCRtpTransceiver,
 ) {
   const copy = new MediaStreamTrack({ kind });
-  // Both ways: the browser may put its own next track on this line.
-  const line = connection.addTransceiver(copy, {
+  // In both directions, as the browser may use this transceiver for its own next track.
+  const transceiver = connection.addTransceiver(copy, {
     direction: "sendrecv",
     streams: [new MediaStream({ id: `stream-${uin}` })],
   });
-  Object.assign(line.sender, { trackId: `${kind}-${uin}-${mid}` });
+  Object.assign(transceiver.sender, { trackId: `${kind}-${uin}-${mid}` });
   const { track } = receiver;
   const { unSubscribe: end } = track.onReceiveRtp.subscribe((packet) => copy.writeRtp(packet.clone()));
   const askKeyFrame = () => kind === "video" && track.ssrc && void receiver.sendRtcpPLI(track.ssrc);
-  line.sender.onReady.subscribe(askKeyFrame);
-  line.sender.onKeyFrameRequest.subscribe(askKeyFrame);
-  return { line, end };
+  transceiver.sender.onReady.subscribe(askKeyFrame);
+  transceiver.sender.onKeyFrameRequest.subscribe(askKeyFrame);
+  return { transceiver, end };
 }

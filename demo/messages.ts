@@ -17,20 +17,20 @@ import { utcText } from "./wire.ts";
 
 const { RS, msgType, msgMods, whereType } = CMD;
 
-/** The caller's private dialog with a person of the directory, or with the robot, who only tells things. */
+/** Returns the caller's private dialog with a person, or with the robot, which only sends notifications. */
 export function myPrivate({ store, client }: Call, peer: number): Dialog {
   if (peer === client.uin || (peer && !personOf(store, peer))) throw new Refusal(CMD.Errors.UserNotExist, peer);
   return privateDialog(store, client.uin, peer);
 }
 
-/** A conference that the caller is a member of. */
+/** Returns a conference, if the caller is a member of it. */
 export function myConference({ store, client }: Call, uid: number): Dialog {
   const dialog = dialogOf(store, uid);
   if (!dialog || isPrivate(dialog) || !marksOf(store, uid, client.uin)) throw new Refusal(ACCESS_DENIED);
   return dialog;
 }
 
-/** What only the server may say: changes of messages, forwarded words of others, and notices of what has happened. */
+/** Types that only the server can send: changes of messages, forwarded messages and notifications. */
 const SERVER_TYPES = new Set<number>([
   msgType.MEDIA_CALL,
   msgType.SERVICE,
@@ -57,14 +57,14 @@ const SERVER_TYPES = new Set<number>([
   msgType.MEDIA_CALL_START,
 ]);
 
-/** Writes what the caller says in a dialog. */
+/** Posts the caller's message in a dialog. */
 export function say({ hub, client, data }: Call, dialog: Dialog): void {
   const type = data.int("MsgType") || msgType.TEXT;
   if (SERVER_TYPES.has(type)) throw new Refusal(ACCESS_DENIED);
   post(hub, dialog, client.uin, type, data.text("Msg"));
 }
 
-/** The dialog that a pair of place and number names. */
+/** Returns the dialog for a type of dialog and an ID. */
 function placeOf(call: Call, place: number, id: number): Dialog {
   return place === whereType.PRIVATE ? myPrivate(call, id) : myConference(call, id);
 }
@@ -76,7 +76,8 @@ function existing({ store }: Call, dialog: Dialog, idx: number): Message {
 }
 
 /**
- * Changes a message's text. The change is a record of its own, which clients apply; history keeps the new text only.
+ * Changes the text of a message. The change is a record of its own, which clients apply. The history only contains the
+ * new text.
  */
 export function changeText(hub: Hub, dialog: Dialog, by: number, idx: number, text: string, time?: number): void {
   const sql = "UPDATE messages SET text = ?, mod = ? WHERE dialog = ? AND idx = ?";
@@ -84,14 +85,14 @@ export function changeText(hub: Hub, dialog: Dialog, by: number, idx: number, te
   post(hub, dialog, by, msgType.TEXT_MODIFY, JSON.stringify({ Idx: idx, Type: 0, MsgNew: text }), time);
 }
 
-/** Deletes a message for everyone. Its text is gone; its index and a record of the deletion stay. */
+/** Deletes a message for everyone. Its text is removed, but its index and a record of the deletion stay. */
 export function eraseMessage(hub: Hub, dialog: Dialog, by: number, idx: number, time?: number): void {
   const sql = "UPDATE messages SET text = '', reactions = NULL, mod = ? WHERE dialog = ? AND idx = ?";
   hub.store.run(sql, msgMods.DELETED, dialog.id, idx);
   post(hub, dialog, by, msgType.ADM_DELETE_MESSAGE, JSON.stringify({ Idx: idx, Type: 0 }), time);
 }
 
-/** Sets a person's reaction to a message; the same code again takes it back, as no code does. */
+/** Sets a person's reaction to a message. The same code again removes it, and so does an empty one. */
 export function react(hub: Hub, dialog: Dialog, by: number, idx: number, code: string, time?: number): void {
   const choices = JSON.parse(messageOf(hub.store, dialog.id, idx)?.reactions ?? "[]") as Choice[];
   const others = choices.filter(([uin]) => uin !== by);
@@ -103,7 +104,7 @@ export function react(hub: Hub, dialog: Dialog, by: number, idx: number, code: s
   post(hub, dialog, by, msgType.REACTION, JSON.stringify(body), time);
 }
 
-/** People may change the text of their own, fresh messages. */
+/** Lets people change the text of their own messages for a limited time. */
 function edit(call: Call, dialog: Dialog, minutes: number): void {
   need(call, isPrivate(dialog) ? RS.QAllowEditSelfPrivateMessages : RS.QAllowEditSelfConfMessages);
   const { hub, client, data } = call;
@@ -129,13 +130,13 @@ function setReaction(call: Call): void {
   react(hub, dialog, client.uin, existing(call, dialog, data.int("Idx")).idx, code);
 }
 
-/** Types that can't be forwarded: signals, notices, and the forms that only older clients send. */
+/** Types that can't be forwarded: signals, notifications, and formats that only older clients send. */
 const NOT_FORWARDABLE = new Set<number>([
   0, 2, 3, 4, 12, 13, 14, 15, 16, 17, 18, 19, 20, 22, 23, 28, 29, 30, 32, 37, 38, 39, 40, 48, 49, 51, 52, 53, 54, 55,
   56, 57, 60, 61, 62, 63, 64, 65,
 ]);
 
-/** Clients show the numbers from here to 416 as a passing note, not as a box. */
+/** Clients show the errors from this number to 416 as a toast. */
 const FORWARD_FAILED = 412;
 
 interface Target {
@@ -143,7 +144,7 @@ interface Target {
   ID?: unknown;
 }
 
-/** Forwards messages to several dialogs; what was forwarded before keeps its first author and place. */
+/** Forwards messages to several dialogs. A message that was forwarded before keeps its original author and source. */
 function forward(call: Call): void {
   const { hub, store, client, data } = call;
   const source = placeOf(call, data.int("Place"), data.int("ID"));

@@ -4,7 +4,7 @@ import { takeToken } from "./session.ts";
 
 type Row = readonly [head: string, ...entries: string[]];
 
-/** What stands on the server's pages; each column has a head. */
+/** Content of the server's web modules. Each column begins with its heading. */
 const pages: Record<string, { title: string; columns: (hub: Hub) => readonly Row[] }> = {
   kanban: {
     title: "Kanban",
@@ -32,8 +32,8 @@ export const isModulePage = (place: string): boolean => Object.hasOwn(pages, pla
 const escaped = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
 /**
- * A page of the server's own. It tells the window around it when the token was no good; that it was good, not every page
- * tells.
+ * Returns the page of a web module. It reports an invalid token to the client's window. Like real ones, not every page
+ * reports a successful login.
  */
 export function modulePage(hub: Hub, place: string, query: URLSearchParams, address: string | undefined): string {
   const { title, columns } = pages[place] as (typeof pages)[string];

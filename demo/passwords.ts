@@ -1,6 +1,6 @@
 import { randomBytes, scryptSync, timingSafeEqual } from "node:crypto";
 
-/** A password as the database keeps it: never readable. The empty password stays empty and fits everything. */
+/** Returns the salted hash of a password for the database. An empty password stays empty, and accepts any input. */
 export function protect(password: string): string {
   if (!password) return "";
   const salt = randomBytes(16).toString("hex");

@@ -11,31 +11,31 @@ export interface Person {
   name: string;
   sex: number;
   lead: number;
-  /** The further members of the profile record, as JSON. */
+  /** Other fields of the profile, as JSON. */
   profile: string;
   change_id: number;
-  /** Checksum of the picture, 0 without one. */
+  /** Checksum of the picture, or 0. */
   picture_sum: number;
-  /** What the person chose last; it holds while a client of theirs is connected. */
+  /** The state that the person has chosen. It applies while one of their clients is connected. */
   state: number;
-  /** What others see while no client is connected: offline, save for people who are only played. */
+  /** The state that others see while no client is connected: offline, except for simulated people. */
   presence: number;
   list_index: number;
-  /** Numbers of the rights that the person does not hold, joined by commas. */
+  /** Numbers of the rights that the person lacks, separated by commas. */
   denied: string;
   blocked: number;
 }
 
 export interface NewPerson {
   login: string;
-  /** Without one nobody can log in as this person; the empty text lets everybody in. */
+  /** If undefined, a login is impossible. If empty, any password is accepted. */
   password?: string;
   uin?: number;
   name?: string;
   email?: string;
   sex?: number;
   lead?: boolean;
-  /** Further members of the profile record, by their names on the wire; `WorkDept` makes the tree of contacts. */
+  /** Other fields of the profile, by their names in the protocol. `WorkDept` determines the contact tree. */
   profile?: Record<string, string>;
   /** A JPEG. */
   picture?: Buffer;
@@ -73,14 +73,14 @@ export function personOf(store: Store, uin: number): Person | undefined {
   return store.row<Person>(`SELECT ${COLUMNS} FROM people WHERE uin = ?`, uin);
 }
 
-/** The person that a login names by number, login name or e-mail address. */
+/** Finds a person by number, login name or email address. */
 export function findPerson(store: Store, by: { uin?: number; login?: string; email?: string }): Person | undefined {
   if (by.uin && by.uin > 0) return personOf(store, by.uin);
   if (by.login) return store.row<Person>(`SELECT ${COLUMNS} FROM people WHERE login = ?`, by.login);
   return by.email ? store.row<Person>(`SELECT ${COLUMNS} FROM people WHERE email = ?`, by.email) : undefined;
 }
 
-/** People whose name, login, address, department or number holds every word of the text. */
+/** Returns the people whose name, login, address, department, position or number contains every word of the text. */
 export function searchPeople(store: Store, text: string, limit: number): Person[] {
   const words = text.toLowerCase().split(/\s+/).filter(Boolean).slice(0, 10);
   if (!words.length) return [];
@@ -92,12 +92,12 @@ export function searchPeople(store: Store, text: string, limit: number): Person[
   );
 }
 
-/** The database compares only Latin letters without their case, so the words are kept in small letters. */
+/** Returns the text to search in. It is in lower case, as the database only ignores the case of Latin letters. */
 function searchWords(login: string, name: string, email: string, profile: Record<string, string>): string {
   return [name, login, email, profile.WorkDept, profile.WorkPosition].join(" ").toLowerCase();
 }
 
-/** Changes a person's record; everybody who holds an older one will ask for it. */
+/** Changes a person's record. Clients that have an older one will request it. */
 export function changePerson(
   store: Store,
   person: Pick<Person, "uin" | "login" | "name" | "email" | "sex">,
@@ -120,13 +120,13 @@ export function changePicture(store: Store, uin: number, picture: Buffer | null)
   store.run(sql, picture, picture ? crc32(picture) : 0, store.next("change id"), uin);
 }
 
-/** The picture as clients take it: base64 of a JPEG. */
+/** Returns the picture as clients expect it: a JPEG in base64. */
 export function pictureOf(store: Store, uin: number): string {
   const row = store.row<{ picture: Uint8Array | null }>("SELECT picture FROM people WHERE uin = ?", uin);
   return row?.picture ? Buffer.from(row.picture).toString("base64") : "";
 }
 
-/** A person as the directory of every client holds them. */
+/** A person as stored in the directory of each client. */
 export interface DirectoryRecord {
   UIN: number;
   ChangeID: number;
@@ -140,7 +140,7 @@ export interface DirectoryRecord {
 const DIRECTORY = `uin AS UIN, change_id AS ChangeID, name AS DisplayName, login AS Nick, picture_sum AS Avatar,
   sex AS Sex, lead AS TeamLead`;
 
-/** Everybody who changed after the given change id. */
+/** Returns everyone whose record has changed after the given change ID. */
 export function changedPeople(store: Store, after: number): DirectoryRecord[] {
   const sql = `SELECT ${DIRECTORY} FROM people WHERE change_id > ? ORDER BY change_id`;
   const people = store.rows<DirectoryRecord>(sql, after);
@@ -148,7 +148,7 @@ export function changedPeople(store: Store, after: number): DirectoryRecord[] {
   return people;
 }
 
-/** One person's record; a number that nobody has is told as a deleted user. */
+/** Returns a person's record. An unknown number is reported as a deleted user. */
 export function directoryRecord(store: Store, uin: number): DirectoryRecord {
   const person = store.row<DirectoryRecord>(`SELECT ${DIRECTORY} FROM people WHERE uin = ?`, uin);
   return person ? { ...person, TeamLead: Boolean(person.TeamLead) } : { UIN: uin, ChangeID: -1 };
@@ -158,14 +158,14 @@ export function hasRight(person: Person, right: number): boolean {
   return !person.denied.split(",").includes(String(right));
 }
 
-/** The highest change id: a client whose directory is that far needs nothing. */
+/** Returns the highest change ID. A client whose directory has it is up to date. */
 export function lastChange(store: Store): number {
   return store.row<{ top: number | null }>("SELECT max(change_id) AS top FROM people")?.top ?? 0;
 }
 
 /**
- * Raises the version of a person's list of dialogs. A client takes its own copy of the list while the version is the
- * same, and counts up by one itself: so the step is longer.
+ * Raises the version of a person's list of dialogs. Clients use their cached list while the version is the same, and
+ * may raise it by 1 themselves. So the server raises it by 2.
  */
 export function touchDialogList(store: Store, uin: number): number {
   const sql = "UPDATE people SET list_index = list_index + 2 WHERE uin = ? RETURNING list_index";

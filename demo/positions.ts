@@ -12,14 +12,14 @@ interface Position {
 
 const right = CMD.RS.QAllowViewUserGeoPosition;
 
-/** What the telephone of a person tells of its place. */
+/** Adds a position, as reported by a person's phone. */
 export function addPosition(store: Store, uin: number, { time, latitude, longitude, application }: Position): void {
   const sql = "INSERT INTO positions (uin, time, latitude, longitude, application) VALUES (?, ?, ?, ?, ?)";
   store.run(sql, uin, time, latitude, longitude, application);
 }
 
 export const positionCommands: Commands = {
-  /** The telephone answers by a new position, if the person has one. */
+  /** Simulates a new report from the person's phone, if it has reported a position before. */
   [CMD.cs_get_user_gps_position]: (call) => {
     need(call, right);
     const { store, data } = call;

@@ -18,8 +18,8 @@ import { utcText } from "./wire.ts";
 
 const { RS } = CMD;
 
-/** No client may ask for more of the newest messages at once. */
-const LONGEST_PAGE = 100;
+/** The maximum number of latest messages per request. */
+const MAX_PAGE_SIZE = 100;
 
 interface Entry {
   uin: number;
@@ -37,7 +37,7 @@ interface Entry {
   time: number | null;
 }
 
-/** A person's list of private dialogs, the latest first, each with its newest message for the preview. */
+/** Returns a person's private dialogs, latest first, each with its last message for the preview. */
 function dialogList({ hub, store, client }: Call): object[] {
   const entries = store.rows<Entry>(
     `SELECT p.uin, d.last, mine.got, mine.read, peer.got AS peerGot, peer.read AS peerRead, p.change_id, p.state,
@@ -71,7 +71,7 @@ function dialogList({ hub, store, client }: Call): object[] {
   }));
 }
 
-/** Raises the caller's mark in a private dialog; the caller's other devices hear of it too. */
+/** Raises the caller's mark in a private dialog, and notifies the caller's other devices. */
 function mark(call: Call, what: keyof Marks): object {
   const { hub, client, data } = call;
   const peer = data.int("UIN");
@@ -81,7 +81,7 @@ function mark(call: Call, what: keyof Marks): object {
   return own;
 }
 
-/** The other party's marks: how far the caller's own messages have been received and read. */
+/** Returns how far the other person has received and read the caller's messages. */
 function peerMarks(store: Store, dialog: number, peer: number): object {
   const marks = marksOf(store, dialog, peer);
   return { IDMsgGot: marks?.got ?? 0, IDMsgRead: marks?.read ?? 0 };
@@ -137,7 +137,7 @@ export const privateCommands: Commands = {
 
   [CMD.cs_del_private_dialog]: answer(CMD.sc_del_private_dialog, (call) => {
     const peer = call.data.int("UIN");
-    // The robot is nobody of the directory.
+    // The robot isn't in the directory.
     if (!peer) return { UIN: peer };
     const { id } = myPrivate(call, peer);
     call.store.run("UPDATE members SET listed = 0 WHERE dialog = ? AND uin = ?", id, call.client.uin);
@@ -155,7 +155,7 @@ export const privateCommands: Commands = {
 
   [CMD.cs_sync_private_history_last]: answer(CMD.sc_sync_private_history, (call) => {
     const peer = call.data.int("UINWith");
-    const count = Math.min(call.data.int("Count") || 50, LONGEST_PAGE);
+    const count = Math.min(call.data.int("Count") || 50, MAX_PAGE_SIZE);
     return { UINWith: peer, Data: newestHistory(call.store, myPrivate(call, peer).id, count) };
   }),
 
@@ -193,7 +193,7 @@ export const privateCommands: Commands = {
       DisplayNameFrom: by.name,
       DisplayNameTo: to.name,
     };
-    // Everybody reads it where they are: the caller's partner, and the one who takes over.
+    // Both people get the message in their dialog with the caller: the partner, and the colleague who takes over.
     for (const uin of [who.uin, to.uin]) {
       if (uin !== by.uin) {
         post(hub, privateDialog(store, by.uin, uin), by.uin, CMD.msgType.PRIVATE_REDIRECT, JSON.stringify(body));

@@ -9,9 +9,9 @@ type Frame = InstanceType<Codec["Message"]>;
 type Address = [host: string, port: number];
 
 const realm = "orvane";
-const lifetime = 600;
+const lifetimeSeconds = 600;
 
-/** What a client needs to use the relay, as the server tells it with a call. */
+/** What a client needs to use the relay. The server sends it with each call. */
 export interface RelayAccess {
   TURNPort: number;
   UserName: string;
@@ -19,17 +19,17 @@ export interface RelayAccess {
 }
 
 /**
- * The relay for calls whose clients can't reach each other: STUN and TURN over UDP. Its library is loaded when the first
- * client asks something.
+ * The relay for calls between clients that can't reach each other: STUN and TURN over UDP. Its library is loaded with
+ * the first request.
  */
 export class Relay {
   readonly access: RelayAccess;
-  /** Nothing goes through, as when a cable is pulled out. */
+  /** Whether all packets are dropped, as if a cable were unplugged. */
   isCut = false;
   readonly #socket: Socket;
   readonly #host: string;
-  readonly #guests = new Map<string, Guest>();
-  #turn: Promise<void> = Promise.resolve();
+  readonly #clients = new Map<string, RelayClient>();
+  #queue: Promise<void> = Promise.resolve();
 
   static async start(host: string): Promise<Relay> {
     const socket = createSocket("udp4").bind(0, isIPv4(host) ? host : undefined);
@@ -45,62 +45,62 @@ export class Relay {
     let codec: Codec | undefined;
     socket.on("message", (bytes, from) => {
       if (this.isCut) return;
-      if (codec) return this.#guest(codec, from).take(bytes);
-      this.#turn = this.#turn.then(async () => {
+      if (codec) return this.#client(codec, from).receive(bytes);
+      this.#queue = this.#queue.then(async () => {
         codec ??= await import("werift");
-        this.#guest(codec, from).take(bytes);
+        this.#client(codec, from).receive(bytes);
       });
     });
   }
 
   close(): void {
     this.#socket.close();
-    for (const guest of this.#guests.values()) guest.close();
+    for (const client of this.#clients.values()) client.close();
   }
 
-  #guest(codec: Codec, { address, port }: RemoteInfo): Guest {
+  #client(codec: Codec, { address, port }: RemoteInfo): RelayClient {
     const name = `${address}:${port}`;
-    const known = this.#guests.get(name);
+    const known = this.#clients.get(name);
     if (known) return known;
     const reply = (bytes: Buffer) => this.#socket.send(bytes, port, address);
-    const guest = new Guest(codec, { access: this.access, host: this.#host, from: [address, port], reply });
-    this.#guests.set(name, guest);
-    return guest;
+    const client = new RelayClient(codec, { access: this.access, host: this.#host, from: [address, port], reply });
+    this.#clients.set(name, client);
+    return client;
   }
 }
 
-interface GuestOptions {
+interface RelayClientOptions {
   access: RelayAccess;
   host: string;
   from: Address;
   reply(bytes: Buffer): void;
 }
 
-/** One client, and the port at which others reach it. */
-class Guest {
+/** A client of the relay, with the port at which others reach it. */
+class RelayClient {
   readonly #codec: Codec;
-  readonly #options: GuestOptions;
+  readonly #options: RelayClientOptions;
   readonly #key: Buffer;
   #relay: Socket | undefined;
-  /** Partners by the number that the client gave them. */
+  /** Addresses of other clients, by channel number. */
   readonly #channels = new Map<number, Address>();
 
-  constructor(codec: Codec, options: GuestOptions) {
+  constructor(codec: Codec, options: RelayClientOptions) {
     this.#codec = codec;
     this.#options = options;
     this.#key = codec.makeIntegrityKey(options.access.UserName, realm, options.access.Credential);
   }
 
-  take(bytes: Buffer): void {
+  receive(bytes: Buffer): void {
     const { parseMessage, methods, classes } = this.#codec;
-    // What begins so is no message but data for a partner that has a number.
+    // Not a STUN message, but data for a channel.
     if ((bytes[0] ?? 0) > 63) {
-      this.#pass(bytes.subarray(4, 4 + bytes.readUInt16BE(2)), this.#channels.get(bytes.readUInt16BE(0)));
+      this.#sendToPeer(bytes.subarray(4, 4 + bytes.readUInt16BE(2)), this.#channels.get(bytes.readUInt16BE(0)));
       return;
     }
     const request = parseMessage(bytes);
     if (request?.messageMethod === methods.SEND) {
-      this.#pass(request.getAttributeValue("DATA"), request.getAttributeValue("XOR-PEER-ADDRESS"));
+      this.#sendToPeer(request.getAttributeValue("DATA"), request.getAttributeValue("XOR-PEER-ADDRESS"));
     } else if (request?.messageClass === classes.REQUEST) {
       const isOpen = request.messageMethod === methods.BINDING || this.#isSigned(request, bytes);
       void (isOpen ? this.#answer(request) : this.#refuse(request));
@@ -134,7 +134,7 @@ class Guest {
     if (method === methods.CHANNEL_BIND) {
       this.#channels.set(request.getAttributeValue("CHANNEL-NUMBER"), request.getAttributeValue("XOR-PEER-ADDRESS"));
     }
-    const wanted = request.getAttributeValue("LIFETIME") ?? lifetime;
+    const wanted = request.getAttributeValue("LIFETIME") ?? lifetimeSeconds;
     if (method === methods.REFRESH && !wanted) this.close();
     reply(answer.setAttribute("LIFETIME", wanted).addMessageIntegrity(this.#key).bytes);
   }
@@ -148,13 +148,13 @@ class Guest {
     return this.#relay.address().port;
   }
 
-  /** From a partner to the client. */
+  /** Sends data from another client to this one. */
   #deliver(data: Buffer, from: Address): void {
     const { Message, methods, classes } = this.#codec;
     const [channel] = [...this.#channels].find(([, partner]) => `${partner}` === `${from}`) ?? [];
     if (channel === undefined) {
-      const news = new Message(methods.DATA, classes.INDICATION);
-      this.#options.reply(news.setAttribute("XOR-PEER-ADDRESS", from).setAttribute("DATA", data).bytes);
+      const indication = new Message(methods.DATA, classes.INDICATION);
+      this.#options.reply(indication.setAttribute("XOR-PEER-ADDRESS", from).setAttribute("DATA", data).bytes);
       return;
     }
     const head = Buffer.alloc(4);
@@ -163,12 +163,12 @@ class Guest {
     this.#options.reply(Buffer.concat([head, data]));
   }
 
-  #pass(data: Buffer, to: Address | undefined): void {
+  #sendToPeer(data: Buffer, to: Address | undefined): void {
     if (to) this.#relay?.send(data, to[1], to[0]);
   }
 }
 
-/** How other computers reach this one. */
+/** Returns the address at which other computers reach this one. */
 function ownAddress(): string {
   const addresses = Object.values(networkInterfaces()).flatMap((list) => list ?? []);
   return addresses.find(({ family, internal }) => family === "IPv4" && !internal)?.address ?? "127.0.0.1";

@@ -4,12 +4,12 @@ import type { Call, Commands } from "./hub.ts";
 import { myConference, myPrivate } from "./messages.ts";
 import { utcText } from "./wire.ts";
 
-/** Kinds of messages whose words can be found. */
+/** Types of messages that are searched. */
 const SEARCHED = [CMD.msgType.TEXT, CMD.msgType.REPLY, CMD.msgType.ANY_LINK, CMD.msgType.FORMATTED_TEXT].join();
-/** What stands around a hit. */
-const AROUND = 60;
+/** Number of characters to show before and after a match. */
+const CONTEXT_LENGTH = 60;
 
-/** Finds a text in one dialog, newest message first. The cursor is the last index of the page before. */
+/** Searches a dialog, latest message first. The cursor is the last index of the previous page. */
 function search(call: Call): object {
   const { store, client, data } = call;
   const scope = data.object("Scope") as { Kind?: unknown; ID?: unknown; Key?: unknown } | undefined;
@@ -41,20 +41,20 @@ function search(call: Call): object {
 }
 
 function snippet(message: Message, query: string): { Text: string; Hit: boolean }[] | undefined {
-  const text = plain(message.type === CMD.msgType.REPLY ? previewOf(message) : message.text);
+  const text = withoutMarkup(message.type === CMD.msgType.REPLY ? previewOf(message) : message.text);
   const at = text.toLowerCase().indexOf(query);
   if (at < 0) return undefined;
   const end = at + query.length;
-  const start = Math.max(at - AROUND, 0);
+  const start = Math.max(at - CONTEXT_LENGTH, 0);
   return [
     { Text: `${start ? "…" : ""}${text.slice(start, at)}`, Hit: false },
     { Text: text.slice(at, end), Hit: true },
-    { Text: `${text.slice(end, end + AROUND)}${text.length > end + AROUND ? "…" : ""}`, Hit: false },
+    { Text: `${text.slice(end, end + CONTEXT_LENGTH)}${text.length > end + CONTEXT_LENGTH ? "…" : ""}`, Hit: false },
   ].filter(({ Text }) => Text);
 }
 
-/** A text without its inline markup: every second piece is a mention or the like, which ends with what people read. */
-function plain(text: string): string {
+/** Removes the inline markup. Every second part is a mention or similar, and ends with its visible text. */
+function withoutMarkup(text: string): string {
   const readable = (piece: string) => `${piece.startsWith(">") ? "@" : ""}${piece.split("\u0003").at(-1)}`;
   return text
     .split("\u0002")
@@ -68,7 +68,7 @@ export const searchCommands: Commands = {
     try {
       call.client.send(CMD.sc_search_history, { Context, ...search(call) });
     } catch (failure) {
-      // The client waits for this answer; an error of its own would reach another question.
+      // The client waits for this answer. A general error would be taken for the answer to another request.
       call.client.send(CMD.sc_search_history, { Context, Status: "error", Message: (failure as Error).message });
     }
   },

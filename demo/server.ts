@@ -26,25 +26,25 @@ import { startWebService, type UpdatePackage } from "./webService.ts";
 import { LineReader, type ReceivedLine } from "./wire.ts";
 
 export interface ServerOptions extends Partial<Omit<SessionOptions, "ports">> {
-  /** 0 or none: a free one. */
+  /** By default, a free port. */
   port?: number;
-  /** The port of the file service; 0 or none: a free one. */
+  /** Port of the file service. By default, a free one. */
   webPort?: number;
-  /** The port of the file area; 0 or none: a free one. */
+  /** Port of the file area. By default, a free one. */
   ftpPort?: number;
-  /** The address to listen on; none: this machine alone. */
+  /** The address to listen on. By default, only this computer can connect. */
   host?: string;
-  /** Keeps everything over a restart; none: memory. */
+  /** The database file. By default, all data is in memory. */
   file?: string;
-  /** Who is there when the database is new; none: ann, boris and olena, each with the login as password. */
+  /** People in a new database. By default ann, boris and olena, whose passwords are their logins. */
   people?: NewPerson[];
-  /** Fills a new database further. */
+  /** Adds more data to a new database. */
   fill?: (hub: Hub, files: FileStore) => void | Promise<void>;
-  /** Whether to answer clients that look for servers on the local network. */
+  /** Whether to answer clients that search for servers on the local network. */
   discovery?: boolean;
-  /** Packages of the client's own update, such as "updatelinux.zip". */
+  /** Update packages for the client, by file name, such as "updatelinux.zip". */
   updates?: Record<string, UpdatePackage>;
-  /** How often people hear who came and who left, in milliseconds. */
+  /** How often clients are notified of people who have come online or gone offline, in milliseconds. */
   presenceInterval?: number;
   log?: (line: string) => void;
 }
@@ -69,10 +69,10 @@ const DEFAULTS: Omit<SessionOptions, "ports"> = {
   settings: {},
 };
 
-/** Clients ping every ten seconds; one that is silent this long is gone. */
-const SILENCE = 120_000;
+/** Clients ping every ten seconds. After this time without data, a connection is closed. */
+const IDLE_TIMEOUT_MS = 120_000;
 
-/** Commands that make sense before the login. */
+/** Commands that are accepted before the login. */
 const BEFORE_LOGIN = new Set<string>([
   CMD.cs_hello,
   CMD.cs_login,
@@ -84,8 +84,8 @@ const BEFORE_LOGIN = new Set<string>([
 const LOGINS = new Set<string>([CMD.cs_login, CMD.cs_login_by_token, CMD.cs_register_new_user]);
 
 /**
- * Starts a chat server. A client hears of others (messages, states, conferences) once it has sent `cs_login_done`;
- * the answers to its own requests come at any time.
+ * Starts a chat server. A client gets messages, states and conferences once it has sent `cs_login_done`, and the
+ * answers to its own requests at any time.
  */
 export async function startServer(options: ServerOptions = {}): Promise<DemoServer> {
   const store = new Store(options.file);
@@ -143,10 +143,10 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
   });
   const control = new DemoServer({ hub, relay, files, sockets, webFaults }, async () => {
     clearInterval(presence);
-    finder?.close();
+    discoverySocket?.close();
     const closed = once(server, "close");
     server.close();
-    // Their calls and conferences end, and are written down.
+    // This ends the calls and conferences of the clients, which are recorded in the database.
     const ended = [...sockets].map((socket) => once(socket.destroy(), "close"));
     relay.close();
     await Promise.all([closed, ...ended, web.close(), ftp.close()]);
@@ -164,10 +164,10 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
     ServPass: session.serverPassword !== "",
     ...(options.tls ? { Secured: true } : {}),
   });
-  const finder = options.discovery ? await answerDiscovery(host, describe, hub.log) : undefined;
+  const discoverySocket = options.discovery ? await answerDiscovery(host, describe, hub.log) : undefined;
   return control;
 
-  /** What a client gets once it is ready for it. */
+  /** Sends a client what it gets as soon as it is ready. */
   function welcome(client: Client): void {
     sendConferences(hub, client);
     client.send(CMD.sc_common_options, {
@@ -181,7 +181,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
   function serve(socket: Socket): void {
     const client = new Client(socket);
     const reader = new LineReader();
-    socket.setTimeout(SILENCE, () => socket.destroy());
+    socket.setTimeout(IDLE_TIMEOUT_MS, () => socket.destroy());
     socket.on("close", () => {
       calls.left(client);
       media.left(client);

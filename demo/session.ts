@@ -21,28 +21,31 @@ export interface SessionOptions {
   version: string;
   name: string;
   organisation: string;
-  /** A password that every client must know besides the person's own. */
+  /** A password that every client must send in addition to the user's own. */
   serverPassword: string;
-  /** The name before the slash of a directory login. */
+  /** The domain of a directory login, which precedes the slash. */
   domain: string;
   registration: boolean;
   robotName: string;
-  /** 0: no limit. */
+  /** 0 means no limit. */
   maxUploadMegabytes: number;
-  /** For how long people may change their own messages. */
+  /** How long people can change their own messages. */
   editMinutes: number;
-  /** Certificate and key for the clients that ask for TLS. The web service then speaks HTTPS. */
+  /** Certificate and key for clients that request TLS. If set, the web service uses HTTPS. */
   tls?: SecureContextOptions;
   ports: () => { web: number; ftp: number };
   updates: Record<string, UpdatePackage>;
-  /** What the administrators have set in everybody's client, by the names of its settings. */
+  /** Client settings that an administrator has set for everyone. */
   settings: Record<string, string | number>;
 }
 
 const RIGHTS = 313;
 const wrongPassword = 6;
 
-/** The login, in its order, and what keeps a session alive. `onReady` runs when the client takes conferences. */
+/**
+ * Commands for the login, in their order, and for the session. `onReady` is called when a client is ready for
+ * conferences.
+ */
 export function sessionCommands(options: SessionOptions, onReady: (client: Client) => void): Commands {
   return {
     [CMD.cs_hello]: ({ client, data }) => {
@@ -88,7 +91,7 @@ export function sessionCommands(options: SessionOptions, onReady: (client: Clien
         sex: data.int("Gender"),
       });
       client.send(CMD.sc_registered, { UIN: uin });
-      // The new user logs in on a connection of its own, and leaves this one to the server.
+      // The new user logs in on a new connection, and leaves it to the server to close this one.
       setTimeout(() => client.socket.end(), 5000).unref();
     },
 
@@ -127,7 +130,7 @@ export function sessionCommands(options: SessionOptions, onReady: (client: Clien
       store.run("DELETE FROM tokens WHERE uin = ?", client.uin);
     },
 
-    // Only the own password: nobody may try out another person's here.
+    // Only checks the caller's own password. Otherwise, users could guess those of others here.
     [CMD.cs_adm_check_user_pwd]: answer(CMD.sc_adm_check_user_pwd_state, ({ store, client, data }) => {
       const fits = data.int("UIN") === client.uin && loginFits(store, client.uin, data.text("Pwd"));
       return { Result: fits ? 0 : wrongPassword };
@@ -144,7 +147,7 @@ export function sessionCommands(options: SessionOptions, onReady: (client: Clien
 
   function enter({ hub, store, client }: Call, person: Person): void {
     if (person.blocked) throw new Refusal(15, person.uin);
-    // Who left while the login was under way would be online for ever.
+    // A client that has disconnected during the login would stay online forever.
     if (client.socket.destroyed) return;
     if (!hub.isOnline(person.uin)) {
       const followers = store.rows<{ owner: number }>("SELECT owner FROM follows WHERE uin = ?", person.uin);
@@ -171,7 +174,7 @@ export function sessionCommands(options: SessionOptions, onReady: (client: Clien
   }
 }
 
-/** The server's first word on a session. */
+/** Sends the server's first command of a session. */
 export function hello(options: SessionOptions, hub: Hub, client: Client): void {
   const now = Date.now();
   const ports = options.ports();
@@ -199,7 +202,7 @@ export function rightsText(person: Person): string {
 
 const hashOf = (token: string) => createHash("sha256").update(token).digest("hex");
 
-/** The token's row when it is still good here; a token for one use is gone afterwards. */
+/** Returns the data of a valid token, or undefined. A one-time token is deleted. */
 export function takeToken(
   store: Store,
   token: string,

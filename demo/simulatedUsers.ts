@@ -7,8 +7,8 @@ import { type Person, personOf } from "./people.ts";
 
 const { msgType, userStates } = CMD;
 
-/** Records that nobody answers: changes of other messages, news of a conference, and the outcomes of calls. */
-const SILENT = new Set<number>([
+/** Types of messages that get no answer: changes of messages, conference events and call records. */
+const UNANSWERED = new Set<number>([
   msgType.CONF_INVITED,
   msgType.CONF_TURN_OUT,
   msgType.TEXT_MODIFY,
@@ -17,7 +17,7 @@ const SILENT = new Set<number>([
   msgType.MEDIA_CALL,
   msgType.PRIVATE_REDIRECT,
 ]);
-/** Answered as pictures are, unless they came with words. */
+/** Types that are answered like a picture, unless they have a caption. */
 const PICTURES = new Set<number>([
   msgType.IMAGE_NEW,
   msgType.FILE_NEW,
@@ -29,14 +29,16 @@ const PICTURES = new Set<number>([
 const RUSSIAN =
   /[ыэъё]|(?<!\p{L})(где|что|это|или|нет|если|когда|привет|спасибо|пожалуйста|сегодня|меня|пока)(?!\p{L})/iu;
 
-/** Ukrainian and Russian have letters and words that the other lacks; a text without them goes on as before. */
+/**
+ * Returns the language of a text. If nothing in it is specific to Ukrainian or Russian, it is that of the text before.
+ */
 function languageOf(text: string, before: Language = "uk"): Language {
   if (/[іїєґ]/i.test(text)) return "uk";
   if (RUSSIAN.test(text)) return "ru";
   return /[а-я]/i.test(text) ? (before === "en" ? "uk" : before) : "en";
 }
 
-/** What the message says in words, whatever its type. */
+/** Returns the text or caption of a message of any type. */
 function wordsOf({ type, text }: Message): string {
   if (type === msgType.TEXT) return text;
   try {
@@ -50,13 +52,13 @@ function wordsOf({ type, text }: Message): string {
 const anyOf = <Item>(list: readonly Item[]): Item | undefined => list[Math.floor(Math.random() * list.length)];
 
 /**
- * Plays the people who have no client of their own: what is written to them is received, read, and after a moment of
- * typing answered, at length by the one who has time. In a conference one of them takes notice. Gives the function that
- * ends it. `pace` stretches all pauses.
+ * Simulates the people who have no connected client. They receive and read messages, and answer after a delay:
+ * `talkative` always, the others once per dialog with an excuse. In a conference, one of them reacts to a message.
+ * `pace` multiplies all delays. Returns a function that stops the simulation.
  */
 export function simulateColleagues(hub: Hub, talkative: number, pace = 1): () => void {
-  const thinking = new Map<number, AbortController>();
-  const said = new Map<number, string>();
+  const pendingAnswers = new Map<number, AbortController>();
+  const lastAnswers = new Map<number, string>();
   const languages = new Map<number, Language>();
   const excused = new Set<number>();
 
@@ -66,9 +68,9 @@ export function simulateColleagues(hub: Hub, talkative: number, pace = 1): () =>
     languages.set(asker.uin, language);
     const fitting = replies.find(({ on }) => on.test(words));
     const row = PICTURES.has(message.type) && !words ? onPicture : (fitting ?? otherwise);
-    const fresh = row[language].filter((text) => text !== said.get(asker.uin));
+    const fresh = row[language].filter((text) => text !== lastAnswers.get(asker.uin));
     const text = anyOf(fresh) ?? row[language][0] ?? "";
-    said.set(asker.uin, text);
+    lastAnswers.set(asker.uin, text);
     return text;
   }
 
@@ -82,7 +84,7 @@ export function simulateColleagues(hub: Hub, talkative: number, pace = 1): () =>
     if (!asker || me.presence !== userStates.online) return;
     await pause(900);
     markPrivate(hub, latest(), me.uin, "read", message.idx);
-    if (SILENT.has(message.type) || (me.uin !== talkative && excused.has(dialog.id))) return;
+    if (UNANSWERED.has(message.type) || (me.uin !== talkative && excused.has(dialog.id))) return;
     if (me.uin !== talkative) excused.add(dialog.id);
     const excuses = busy[languageOf(wordsOf(message))];
     const text = me.uin === talkative ? choose(message, asker) : (excuses[me.uin % excuses.length] ?? "");
@@ -93,12 +95,12 @@ export function simulateColleagues(hub: Hub, talkative: number, pace = 1): () =>
     post(hub, latest(), me.uin, msgType.TEXT, answer);
   }
 
-  async function takeNotice(dialog: Dialog, { idx }: Message, me: Person, pause: Pause): Promise<void> {
+  async function reactTo(dialog: Dialog, { idx }: Message, me: Person, pause: Pause): Promise<void> {
     await pause(3000);
     react(hub, dialog, me.uin, idx, anyOf(applause) ?? "");
   }
 
-  /** The played people who hear of a message. The clients of those who are busy receive it too. */
+  /** Returns the simulated people who receive a message. In a private dialog, this includes those who are busy. */
   function audience(dialog: Dialog): Person[] {
     const hears = (presence: number) =>
       isPrivate(dialog) ? presence !== userStates.offline : presence === userStates.online;
@@ -106,29 +108,29 @@ export function simulateColleagues(hub: Hub, talkative: number, pace = 1): () =>
     return people.filter(({ uin, presence }) => !hub.isOnline(uin) && hears(presence));
   }
 
-  function listen(dialog: Dialog, message: Message): void {
-    if (!hub.isOnline(message.author) || (!isPrivate(dialog) && SILENT.has(message.type))) return;
+  function onMessage(dialog: Dialog, message: Message): void {
+    if (!hub.isOnline(message.author) || (!isPrivate(dialog) && UNANSWERED.has(message.type))) return;
     const me = anyOf(audience(dialog));
     if (!me) return;
-    const thought = new AbortController();
+    const controller = new AbortController();
     const pause = async (time: number) => {
       await new Promise((resolve) => setTimeout(resolve, time * pace).unref());
-      thought.signal.throwIfAborted();
+      controller.signal.throwIfAborted();
     };
-    // Somebody who writes on is heard out first.
-    if (!SILENT.has(message.type)) {
-      thinking.get(dialog.id)?.abort();
-      thinking.set(dialog.id, thought);
+    // If the user writes another message, only that one is answered.
+    if (!UNANSWERED.has(message.type)) {
+      pendingAnswers.get(dialog.id)?.abort();
+      pendingAnswers.set(dialog.id, controller);
     }
-    const reaction = isPrivate(dialog) ? respond : takeNotice;
+    const reaction = isPrivate(dialog) ? respond : reactTo;
     reaction(dialog, message, me, pause).catch((error: unknown) => {
-      if (!thought.signal.aborted) hub.log(`a colleague could not answer: ${error}`);
+      if (!controller.signal.aborted) hub.log(`a colleague could not answer: ${error}`);
     });
   }
 
-  hub.listeners.add(listen);
+  hub.listeners.add(onMessage);
   return () => {
-    hub.listeners.delete(listen);
-    for (const thought of thinking.values()) thought.abort();
+    hub.listeners.delete(onMessage);
+    for (const controller of pendingAnswers.values()) controller.abort();
   };
 }

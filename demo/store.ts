@@ -1,8 +1,8 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 
 /**
- * Everything that outlives a connection. Times are milliseconds since 1970. A private dialog is a row of `dialogs`
- * with its two people in `low` and `high`; a conference has none there and its members in `members`, as both do.
+ * All persistent data. Times are milliseconds since 1970. Private dialogs and conferences are rows of `dialogs`, with
+ * their people in `members`. Only private dialogs also have their two people in `low` and `high`.
  */
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS facts (name TEXT PRIMARY KEY, value TEXT NOT NULL);
@@ -54,7 +54,7 @@ const SCHEMA = `
     PRIMARY KEY (owner, path)) WITHOUT ROWID;
 `;
 
-/** The server's database: a file, or memory that lasts as long as the server. */
+/** The server's database, in a file or in memory. */
 export class Store {
   private readonly database: DatabaseSync;
   private readonly statements = new Map<string, StatementSync>();
@@ -73,13 +73,13 @@ export class Store {
     return this.prepare(sql).get(...values) as Row | undefined;
   }
 
-  /** Runs a change and tells how many rows it touched and the number of an added one. */
+  /** Runs a statement. Returns the number of changed rows, and the ID of an added one. */
   run(sql: string, ...values: SQLInputValue[]): { changes: number; id: number } {
     const { changes, lastInsertRowid } = this.prepare(sql).run(...values);
     return { changes: Number(changes), id: Number(lastInsertRowid) };
   }
 
-  /** All or nothing. */
+  /** Runs `work` in a transaction. */
   together<Result>(work: () => Result): Result {
     if (this.database.isTransaction) return work();
     this.database.exec("BEGIN");
@@ -93,7 +93,7 @@ export class Store {
     }
   }
 
-  /** A fact of the server itself, made once and the same after every restart. */
+  /** Returns a permanent value of the server, and creates it on first use. */
   fact(name: string, make: () => string): string {
     const known = this.row<{ value: string }>("SELECT value FROM facts WHERE name = ?", name);
     if (known) return known.value;
@@ -102,7 +102,7 @@ export class Store {
     return value;
   }
 
-  /** The next value of a counter that only rises, restarts included. */
+  /** Returns the next value of a persistent counter. */
   next(name: string): number {
     const sql = `INSERT INTO facts VALUES (?, 1) ON CONFLICT (name) DO UPDATE SET value = value + 1 RETURNING value`;
     return Number(this.row<{ value: string }>(sql, name)?.value);

@@ -9,52 +9,52 @@ const PROTOCOL_VERSION = "2.82";
 export interface Greeting {
   version: string;
   tls?: SecureContextOptions;
-  /** Given, the server turns every client away at the door. */
+  /** If set, every connection is refused. */
   refusal?: Refusal;
 }
 
-/** No client needs this long to say what it wants. */
-const GREETING_TIME = 15_000;
-const LONGEST_GREETING = 512;
+/** Timeout in milliseconds for the first bytes of a connection. */
+const GREETING_TIMEOUT_MS = 15_000;
+const MAX_GREETING_BYTES = 512;
 
 /**
- * Reads the first bytes of a connection. A probe gets its answer and the close; a session is handed on once it can
- * carry commands.
+ * Reads the first bytes of a connection. A probe is answered and closed. A session is passed on once it can carry
+ * commands.
  */
 export function greet(socket: Socket, greeting: () => Greeting, onSession: (socket: Socket) => void): void {
   let head = Buffer.alloc(0);
-  const giveUp = () => socket.destroy();
-  socket.setTimeout(GREETING_TIME, giveUp);
+  const close = () => socket.destroy();
+  socket.setTimeout(GREETING_TIMEOUT_MS, close);
   socket.on("data", read);
 
   function read(chunk: Buffer): void {
     head = Buffer.concat([head, chunk]);
-    const wish = parseWish(head.toString("latin1"));
-    if (wish === "unfinished" && head.length < LONGEST_GREETING) return;
+    const opening = parseOpening(head.toString("latin1"));
+    if (opening === "unfinished" && head.length < MAX_GREETING_BYTES) return;
     socket.off("data", read);
-    if (wish === "probe") {
+    if (opening === "probe") {
       answerProbe(socket, greeting());
-    } else if (typeof wish === "string" || (wish.secured && !greeting().tls)) {
-      giveUp();
+    } else if (typeof opening === "string" || (opening.secured && !greeting().tls)) {
+      close();
     } else {
-      socket.off("timeout", giveUp);
+      socket.off("timeout", close);
       socket.setTimeout(0);
       socket.pause();
-      if (head.length > wish.length) socket.unshift(head.subarray(wish.length));
-      if (wish.secured) secure(socket, greeting().tls, onSession);
+      if (head.length > opening.length) socket.unshift(head.subarray(opening.length));
+      if (opening.secured) secure(socket, greeting().tls, onSession);
       else onSession(socket);
     }
   }
 }
 
-/** A session's opening: its length, and whether it asks for TLS. */
+/** The beginning of a session: its length, and whether it requests TLS. */
 type Opening = { length: number; secured: boolean };
 
 /**
- * "ovtest" is a probe. "ov" with the version that the probe told opens a session; the record behind it ends its line
- * only when it asks for TLS, and the handshake may follow in the same chunk.
+ * "ovtest" is a probe. "ov" with the version from the answer to a probe opens a session. The record after it only ends
+ * with a line break if it requests TLS, and the TLS handshake may follow in the same chunk.
  */
-function parseWish(text: string): "probe" | "unfinished" | "nonsense" | Opening {
+function parseOpening(text: string): "probe" | "unfinished" | "nonsense" | Opening {
   const [first = "", ...more] = text.split("\r\n");
   if (!"ov".startsWith(first.slice(0, 2))) return "nonsense";
   if (!more.length) return "unfinished";

@@ -4,17 +4,17 @@ import type { Delay } from "./faults.ts";
 export type WebPlace = "uploading" | "files";
 
 /**
- * What goes wrong with a request to the file service: it is refused, handled late, its connection breaks after so many
- * bytes of the file, or it is carried out and its answer never arrives.
+ * What happens to a request to the file service: it is refused or delayed, its connection breaks after a number of
+ * bytes, or it is carried out but its answer is lost.
  */
 export type WebFault =
   { status: number; message?: string } | { late: Delay } | { brokenAfter: number } | { answerLost: true };
 
-/** Faults on order, for uploads and downloads. */
+/** Causes faults in uploads and downloads on request. */
 export class WebFaults {
   private readonly list: { place: WebPlace; mishap: WebFault; times: number }[] = [];
 
-  /** The next `times` requests of the place meet the mishap. */
+  /** Applies a fault to the next `times` requests. */
   order(place: WebPlace, mishap: WebFault, times: number): void {
     this.list.push({ place, mishap, times });
   }
@@ -26,7 +26,7 @@ export class WebFaults {
   }
 }
 
-/** Passes a file on, up to the byte at which its connection breaks. */
+/** Passes on the content of a file, up to the byte at which the connection breaks. */
 export async function* breakingOff(
   blocks: AsyncIterable<Buffer>,
   bytes: number,

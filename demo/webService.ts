@@ -6,28 +6,28 @@ import { extname } from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { SecureContextOptions } from "node:tls";
 import { createGzip } from "node:zlib";
-import { pass } from "./faults.ts";
-import { type FileStore, isHash, type KeptFile, LostUpload, WrongContent } from "./files.ts";
+import { waitFor } from "./faults.ts";
+import { type FileStore, isHash, LostUpload, type StoredFile, WrongContent } from "./files.ts";
 import { readFormFile } from "./formFile.ts";
 import type { Client, Hub } from "./hub.ts";
 import { isModulePage, modulePage } from "./modulePages.ts";
 import { breakingOff, type WebFaults, type WebPlace } from "./webFaults.ts";
 
-/** A package of the client's own update, by the name under which clients ask for it. */
+/** An update package for the client. */
 export interface UpdatePackage {
   version: string;
-  /** None: the server only tells of it. */
+  /** If undefined, the server announces the update but doesn't have the file. */
   archive?: Buffer;
-  /** The server's first word names it, and older clients update before they log in. */
+  /** Whether the server announces it in its first command. Older clients then update before the login. */
   required?: true;
 }
 
 export interface WebServiceOptions {
   port: number;
   host: string;
-  /** Given, the service speaks HTTPS. */
+  /** If set, the service uses HTTPS. */
   tls: SecureContextOptions | undefined;
-  /** 0: no limit. */
+  /** 0 means no limit. */
   maxUploadMegabytes: number;
   updates: Record<string, UpdatePackage>;
   faults: WebFaults;
@@ -38,7 +38,7 @@ export interface WebService {
   close(): Promise<void>;
 }
 
-/** What a page may show or play; everything else is a file to save. */
+/** Types that a page can show or play. Other files are saved. */
 const TYPES: Record<string, string> = {
   ".jpg": "image/jpeg",
   ".jpeg": "image/jpeg",
@@ -61,7 +61,7 @@ class HttpRefusal extends Error {
   }
 }
 
-/** The server's HTTP side: files go up and down here, for people who are logged in. */
+/** The server's HTTP service, where logged-in users upload and download files. */
 export async function startWebService(hub: Hub, files: FileStore, options: WebServiceOptions): Promise<WebService> {
   const server = options.tls ? createSecureServer(options.tls) : createServer();
   server.on("request", (request: IncomingMessage, response: ServerResponse) => {
@@ -91,7 +91,7 @@ export async function startWebService(hub: Hub, files: FileStore, options: WebSe
     const isFile = (isUpload && !url.searchParams.has("cancel")) || place === "files";
     const mishap = isFile ? options.faults.next(place as WebPlace) : undefined;
     if (mishap && "status" in mishap) throw new HttpRefusal(mishap.status, mishap.message ?? "refused on order");
-    if (mishap && "late" in mishap) await pass(mishap.late);
+    if (mishap && "late" in mishap) await waitFor(mishap.late);
     if (mishap && "answerLost" in mishap) response.writeHead = () => response.destroy();
     const length = mishap && "brokenAfter" in mishap ? mishap.brokenAfter : Number.POSITIVE_INFINITY;
     if (isUpload) await upload(request, response, url.searchParams, length);
@@ -105,7 +105,7 @@ export async function startWebService(hub: Hub, files: FileStore, options: WebSe
     } else throw new HttpRefusal(404, "no such page");
   }
 
-  /** The login that an address names; its keys are good for as long as that login lasts. */
+  /** Returns the client that the URL names. The keys in the URL are valid until this client disconnects. */
   function login(query: URLSearchParams): Client {
     const clients = hub.clients(Number(query.get("uin")));
     const client = clients.find(({ sid, cid }) => sid === query.get("sid") && cid === query.get("cid"));
@@ -152,7 +152,7 @@ export async function startWebService(hub: Hub, files: FileStore, options: WebSe
     }
   }
 
-  /** A file by its hash, or a picture's smaller copy (HASH-150x150.jpg), for which the picture itself will do. */
+  /** Sends a file by its hash. For a smaller copy of a picture (HASH-150x150.jpg), it sends the original. */
   async function download(
     request: IncomingMessage,
     response: ServerResponse,
@@ -181,9 +181,9 @@ export async function startWebService(hub: Hub, files: FileStore, options: WebSe
     }
   }
 
-  function sendUpdate(response: ServerResponse, name: string, question: boolean): void {
+  function sendUpdate(response: ServerResponse, name: string, isVersionRequest: boolean): void {
     const update = options.updates[name];
-    if (question) {
+    if (isVersionRequest) {
       sendJson(response, 200, { code: 0, exists: update !== undefined, version: update?.version ?? "" });
     } else if (update?.archive) {
       response.writeHead(200, { "Content-Type": "application/zip", "Content-Length": update.archive.length });
@@ -194,7 +194,7 @@ export async function startWebService(hub: Hub, files: FileStore, options: WebSe
   }
 }
 
-function partOf(header: string | undefined, { size }: KeptFile): { start: number; end: number } | undefined {
+function partOf(header: string | undefined, { size }: StoredFile): { start: number; end: number } | undefined {
   const [, from = "", to = ""] = header?.match(/^bytes=(\d*)-(\d*)$/) ?? [];
   if (!from && !to) return undefined;
   const start = from ? Number(from) : Math.max(size - Number(to), 0);
@@ -202,7 +202,7 @@ function partOf(header: string | undefined, { size }: KeptFile): { start: number
   return start <= end ? { start, end } : undefined;
 }
 
-/** Where the client's error boxes lead for an explanation. */
+/** Sends the help page of an error, to which the client's error boxes link. */
 function sendHelp(response: ServerResponse, search: string): void {
   const number = Number(search.match(/orvaneclienterrors(\d+)/)?.[1] ?? 0);
   response.writeHead(200, { "Content-Type": "text/html; charset=utf-8" });

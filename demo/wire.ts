@@ -1,19 +1,19 @@
 import { gzipSync } from "node:zlib";
 import type { ServerCommandCode } from "../core/client/modules/cmd/cmd.ts";
 
-/** What a command carries: a record as a rule, a list for a few, nothing for some. */
+/** Payload of a command: usually a record, sometimes a list or nothing. */
 export type Payload = object | undefined;
 
 const MAGIC = "\u0017\u0006";
 const LINE_END = "\r\n";
 
-/** Payloads from this length on travel compressed to the clients that accept it. */
-const PACK_FROM = 4096;
+/** Payloads of at least this length are compressed for clients that support it. */
+const MIN_PACKED_LENGTH = 4096;
 
-/** A command line as the server sends it. */
+/** Returns a command line in the format of the server. */
 export function commandLine(code: ServerCommandCode, payload?: Payload, packed = false): string {
   const json = payload === undefined ? "" : JSON.stringify(payload);
-  if (packed && json.length >= PACK_FROM) {
+  if (packed && json.length >= MIN_PACKED_LENGTH) {
     return `${MAGIC}${code}80${gzipSync(json, { level: 1 }).toString("base64")}${LINE_END}`;
   }
   return `${MAGIC}${code}00${json}${LINE_END}`;
@@ -24,27 +24,27 @@ export interface ReceivedLine {
   fields: Fields;
 }
 
-/** No honest client sends a longer line: files travel over HTTP, and the longest payload is a picture of a profile. */
-const LONGEST_LINE = 32 * 1024 * 1024;
+/** Files are uploaded over HTTP, so the longest valid payload is a profile picture. */
+const MAX_LINE_LENGTH = 32 * 1024 * 1024;
 
-/** Cuts the client's bytes into command lines; they are ASCII, so a chunk may end anywhere. */
+/** Splits a client's data into command lines. They are ASCII, so a chunk may end anywhere. */
 export class LineReader {
-  private pieces: Buffer[] = [];
+  private chunks: Buffer[] = [];
   private length = 0;
-  /** Clients number their lines, in the member `i`. */
+  /** Number of the last line. Clients number their lines in the field `i`. */
   private last = 0;
 
-  /** The lines that this chunk completed. Throws when the other side doesn't speak the protocol. */
+  /** Returns the lines that this chunk has completed. Throws if the client doesn't follow the protocol. */
   take(chunk: Buffer): ReceivedLine[] {
-    this.pieces.push(chunk);
+    this.chunks.push(chunk);
     this.length += chunk.length;
-    if (this.length > LONGEST_LINE) throw new Error("a line without end");
+    if (this.length > MAX_LINE_LENGTH) throw new Error("a line without end");
     if (!chunk.includes(10)) return [];
-    const text = Buffer.concat(this.pieces).toString("utf8");
+    const text = Buffer.concat(this.chunks).toString("utf8");
     const end = text.lastIndexOf(LINE_END);
     if (end < 0) return [];
     const rest = Buffer.from(text.slice(end + LINE_END.length));
-    this.pieces = rest.length ? [rest] : [];
+    this.chunks = rest.length ? [rest] : [];
     this.length = rest.length;
     return text.slice(0, end).split(LINE_END).map(parseLine).map(this.inOrder);
   }
@@ -69,7 +69,7 @@ function parseLine(line: string): ReceivedLine {
   return { code: line.slice(2, 6), fields: new Fields(values) };
 }
 
-/** The payload of a client's command. Clients write the same value as number or as text, and leave out what is empty. */
+/** Payload of a client's command. Clients send the same value as a number or a string, and omit empty ones. */
 export class Fields {
   readonly values: Record<string, unknown>;
 
@@ -91,7 +91,7 @@ export class Fields {
         : String(value);
   }
 
-  /** A whole number; 0 when there is none. */
+  /** Returns a whole number, or 0. */
   int(name: string): number {
     const value = Number(this.values[name]);
     return Number.isSafeInteger(value) ? value : 0;
@@ -102,14 +102,14 @@ export class Fields {
     return value === true || value === "true" || value === 1 || value === "1";
   }
 
-  /** Numbers joined by commas, or a list of them. */
+  /** Returns the numbers of a list or of a comma-separated text. */
   ints(name: string): number[] {
     const value = this.values[name];
     const items = Array.isArray(value) ? value : this.text(name).split(",");
     return [...new Set(items.map(Number))].filter((item) => Number.isSafeInteger(item) && item > 0);
   }
 
-  /** A record or a list that may also have arrived as its JSON text. */
+  /** Returns a record or a list, which may have been sent as JSON text. */
   object(name: string): unknown {
     const value = this.values[name];
     if (typeof value !== "string") return value;
@@ -123,20 +123,20 @@ export class Fields {
 
 const two = (value: number) => String(value).padStart(2, "0");
 
-/** A moment in UTC as "dd.mm.yyyy.hh.nn.ss". */
+/** Formats a time in UTC as "dd.mm.yyyy.hh.nn.ss". */
 export function utcText(time: number): string {
   const at = new Date(time);
   const date = [two(at.getUTCDate()), two(at.getUTCMonth() + 1), at.getUTCFullYear()];
   return [...date, two(at.getUTCHours()), two(at.getUTCMinutes()), two(at.getUTCSeconds())].join(".");
 }
 
-/** The moment of a text "dd.mm.yyyy.hh.nn.ss"; not a number when it is none. */
+/** Parses "dd.mm.yyyy.hh.nn.ss" in UTC. Returns NaN if the text is invalid. */
 export function utcTime(text: string): number {
   const [day, month, year, hours = 0, minutes = 0, seconds = 0] = text.split(".").map(Number);
   return day && month && year ? Date.UTC(year, month - 1, day, hours, minutes, seconds) : Number.NaN;
 }
 
-/** Ranges such as "5-7,9"; both ends belong to them. */
+/** Parses ranges such as "5-7,9", which include both ends. */
 export function parseRanges(text: string): [from: number, to: number][] {
   return text.split(",").flatMap((piece) => {
     const [from = Number.NaN, to = from] = piece.split("-").map((end) => (end.trim() ? Number(end) : Number.NaN));
@@ -144,7 +144,7 @@ export function parseRanges(text: string): [from: number, to: number][] {
   });
 }
 
-/** Numbers as ranges: 5, 6, 7, 9 become "5-7,9". */
+/** Formats numbers as ranges: 5, 6, 7, 9 become "5-7,9". */
 export function toRanges(numbers: number[]): string {
   const ranges: [number, number][] = [];
   for (const number of numbers.toSorted((a, b) => a - b)) {

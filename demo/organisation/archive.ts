@@ -1,6 +1,6 @@
 import type { Line } from "./conversations.ts";
 
-/** What was said long ago, for those who search: every few days a line or two, always the same ones. */
+/** Old messages for trying out the search. They are the same each time. */
 const remarks: readonly (readonly [who: string, text: string])[] = [
   ["samuel", "The file server is back. Its new disks are twice as large."],
   ["dmytro", "Пресс у цеху знову працює, дякую майстрам."],
@@ -21,7 +21,7 @@ const remarks: readonly (readonly [who: string, text: string])[] = [
   ["galina", "Автобус сегодня опаздывает, начнём собрание в половине десятого."],
 ];
 
-/** From nearly a year ago to the last weeks, by the day and the clock. */
+/** Messages from almost a year ago until last week, every few days. */
 export function archive(): Line[] {
   const lines: Line[] = [];
   for (let day = 358, at = 0; day > 8; day -= 1 + (at % 3), at++) {

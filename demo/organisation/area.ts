@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { addToFileArea, everybody } from "../fileArea.ts";
+import { addToFileArea, publicOwner } from "../fileArea.ts";
 import type { FileStore } from "../files.ts";
 import type { Store } from "../store.ts";
 
@@ -16,11 +16,11 @@ const publicFiles: [path: string, days: number, content: string | Buffer][] = [
   ["/Read me first.txt", 200, "Everybody can take files from here. Ask Samuel to put something in.\r\n"],
 ];
 
-/** Fills the server's file area: a folder for everybody, and one for each of the trial users. */
+/** Fills the server's file area: the public folder, and one for each trial user. */
 export async function fillFileArea(store: Store, files: FileStore, people: number[]): Promise<void> {
   const put = (owner: number, [path, days, content]: (typeof publicFiles)[number]) =>
     addToFileArea(store, files, owner, path, Buffer.from(content), Date.now() - days * DAY);
-  for (const file of publicFiles) await put(everybody, file);
+  for (const file of publicFiles) await put(publicOwner, file);
   for (const uin of people) {
     await put(uin, ["/My orders.jpg", 8, picture("orders.jpg")]);
     await put(uin, ["/Notes/To do.txt", 2, "Call the supplier\r\nMeasure the shelf in room 12\r\n"]);

@@ -4,7 +4,7 @@ import { utcText } from "../wire.ts";
 
 const { msgType } = CMD;
 
-export interface Said {
+export interface PostedMessage {
   author: number;
   idx: number;
   type: number;
@@ -12,20 +12,20 @@ export interface Said {
   time: number;
 }
 
-/** What a message that is more than its text is made from. */
-export interface Surroundings {
+/** What the body of a message may refer to. */
+export interface MessageContext {
   files: FileStore;
   time: number;
-  /** What was said before, the latest last. */
-  before: Said[];
+  /** Earlier messages, the latest last. */
+  before: PostedMessage[];
   uin: (login: string) => number;
 }
 
-export type Body = (around: Surroundings) => Promise<[type: number, text: string]> | [type: number, text: string];
+export type Body = (context: MessageContext) => Promise<[type: number, text: string]> | [type: number, text: string];
 
 const json = (type: number, body: object): [number, string] => [type, JSON.stringify(body)];
 
-/** An answer to the message that many places back. */
+/** A reply to the message that is `back` places before it. */
 export const reply = (back: number, text: string): Body => {
   return ({ before }) => {
     const original = before.at(-back);
@@ -36,13 +36,13 @@ export const reply = (back: number, text: string): Body => {
   };
 };
 
-/** A moment as clients stamp files: milliseconds of the day, a dot, and the days since the year 1 plus one. */
+/** Formats a time as clients do for files: milliseconds of the day, a dot, and the days since the year 1 plus one. */
 function fileStamp(time: number): string {
   const day = 86_400_000;
   return `${time % day}.${Math.floor(time / day) + 719_163}`;
 }
 
-/** A picture of 640 by 400. */
+/** A picture of 640 by 400 pixels. */
 export const picture = (name: string, content: () => Buffer, caption = ""): Body => {
   return async ({ files, time }) => {
     const { hash, size } = await files.add(name, content());
@@ -66,7 +66,7 @@ export const file = (name: string, content: string): Body => {
   };
 };
 
-/** A folder with everything in it, by the paths of the files. */
+/** A folder with its content, by the paths of the files. */
 export const folder = (content: Record<string, string | Buffer>): Body => {
   return async ({ files, time }) => {
     const items = [];
@@ -118,7 +118,7 @@ export const qrCode =
   () =>
     json(msgType.BARCODE, { Format: "QR_CODE", Data: data });
 
-/** A table from rows of cells; the first row is its head. */
+/** A table from rows of cells. The first row is the header. */
 export const table = (rows: string[][]): Body => {
   const cell = (text: string, Row: number, Col: number) => ({
     Row,
@@ -131,7 +131,7 @@ export const table = (rows: string[][]): Body => {
     json(msgType.TABLE, { Rows: rows.length, Cols: rows[0]?.length ?? 0, Cells, CellBorderColor: "#c9d2da" });
 };
 
-/** A call that took so many seconds; below zero, nobody answered. */
+/** A call with its duration in seconds. A negative one wasn't answered. */
 export const call = (from: string, to: string, seconds: number): Body => {
   return ({ uin }) =>
     json(msgType.MEDIA_CALL, {
@@ -145,12 +145,12 @@ export const call = (from: string, to: string, seconds: number): Body => {
     });
 };
 
-/** A text that begins with somebody's name, as clients write a mention. */
+/** A text that begins with a mention of a person. */
 export const calling = (login: string, name: string, text: string): Body => {
   return ({ uin }) => [msgType.TEXT, `\u0002>${uin(login)}\u0003${name}\u0002 ${text}`];
 };
 
-/** A little tune, note by note: its pitch in hertz (0 is a rest) and its length in seconds. */
+/** A melody as an audio file. Each note has a frequency in hertz (0 is a rest) and a duration in seconds. */
 export const tune = (name: string, notes: [pitch: number, length: number][]): Body => {
   return async ({ files }) => {
     const rate = 8000;

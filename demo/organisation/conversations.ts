@@ -18,27 +18,27 @@ import {
 } from "./bodies.ts";
 
 /**
- * One line of a conversation. `when` is "3d 09:12" (three days ago, by the clock) or "25m" (minutes ago). What follows
- * the text: who reacted how, or a later change of the text.
+ * A message of a conversation. `when` is "3d 09:12" (three days ago at that time) or "25m" (minutes ago). The last item
+ * contains reactions and later changes.
  */
 export type Line = [when: string, who: string, said: string | Body, after?: After];
 
 export interface After {
-  /** Codes of the reactions, each with the logins of those who chose it. */
+  /** Codes of the reactions, with the logins of the people who chose them. */
   reactions?: Record<string, string[]>;
-  /** The text that the author put in place of the first one a minute later. */
+  /** The text to which the author changed the message a minute later. */
   edited?: string;
-  /** Taken back by its author a minute later. */
+  /** Whether the author deleted the message a minute later. */
   erased?: true;
 }
 
 export interface Talk {
-  /** Two logins for a private dialog. */
+  /** Logins of the members, two for a private dialog. */
   people: string[];
-  /** None for a private dialog. */
+  /** Undefined for a private dialog. */
   conference?: { name: string; topic: string };
   lines: Line[];
-  /** How many of the last messages these people have not read yet. */
+  /** Number of unread messages at the end, by login. */
   unread?: Record<string, number>;
 }
 
@@ -53,10 +53,10 @@ const [thumbsUp, heart, laugh, wow, eyes, check, hundred, beer] = [
   "1F37A",
 ];
 
-const kept = (name: string) => () => readFileSync(join(import.meta.dirname, "../pictures", name));
-const drawing = (name: string) => kept(`${name}.jpg`);
+const readPicture = (name: string) => () => readFileSync(join(import.meta.dirname, "../pictures", name));
+const drawing = (name: string) => readPicture(`${name}.jpg`);
 
-const everybody = [
+const colleagues = [
   "ann",
   "boris",
   "olena",
@@ -70,7 +70,7 @@ const everybody = [
   "samuel",
   "noah",
 ];
-const moreOfThem = [
+const moreColleagues = [
   "hanna",
   "emma",
   "oliver",
@@ -83,11 +83,11 @@ const moreOfThem = [
   "sofiia",
   "yurii",
 ];
-const therest = ["iryna", "kateryna", "pavlo", "natalia", "sergey", "galina", "lucas"];
+const others = ["iryna", "kateryna", "pavlo", "natalia", "sergey", "galina", "lucas"];
 
 export const conversations: Talk[] = [
   {
-    people: ["ingrid", ...everybody, ...moreOfThem, ...therest],
+    people: ["ingrid", ...colleagues, ...moreColleagues, ...others],
     conference: { name: "Everyone", topic: "News for all of us" },
     unread: { ann: 2, boris: 2, olena: 2 },
     lines: [
@@ -277,7 +277,7 @@ export const conversations: Talk[] = [
       ["1d 11:08", "leo", call("leo", "ann", 312)],
       ["1d 11:15", "ann", "As agreed: 18 mm radius on the corners, and we show Victor on Monday."],
       ["80m", "leo", "The third rocker doesn't tip over any more. Turn the sound on."],
-      ["79m", "leo", film("rocking-chair.webm", kept("rocking-chair.webm"), 8)],
+      ["79m", "leo", film("rocking-chair.webm", readPicture("rocking-chair.webm"), 8)],
       ["70m", "leo", "Here is the code of the model for the viewer on your phone."],
       ["69m", "leo", qrCode("alder/prototype-2")],
     ],

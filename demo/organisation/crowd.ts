@@ -62,7 +62,7 @@ const teams = ["Sales", "Support", "Production", "Logistics", "Закупівл�
 
 const pick = <Item>(items: Item[], number: number): Item => items[number % items.length] as Item;
 
-/** Any number of people, the same ones each time, to see how a client bears a large directory. */
+/** Creates any number of people, the same ones each time, to test clients with a large directory. */
 export function crowd(count: number): NewPerson[] {
   return Array.from({ length: count }, (_, n) => {
     const sex = 1 + (n % 2);
@@ -73,7 +73,10 @@ export function crowd(count: number): NewPerson[] {
   });
 }
 
-/** Has the first `count` people of the crowd write to somebody, one each minute; every tenth message is still unread. */
+/**
+ * Posts a message to a person from each of the first `count` people of the crowd, a minute apart. Every tenth is
+ * unread.
+ */
 export function greetings(hub: Hub, login: string, count: number): void {
   const { store } = hub;
   const uin = findPerson(store, { login })?.uin ?? 0;

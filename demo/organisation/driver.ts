@@ -4,7 +4,7 @@ import type { Store } from "../store.ts";
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 
-/** The van's round through the town, from the workshop and back to it. */
+/** The van's daily route through the town, from the workshop and back. */
 const round: [latitude: number, longitude: number][] = [
   [49.8102, 23.9905],
   [49.8236, 23.9971],
@@ -18,7 +18,7 @@ const round: [latitude: number, longitude: number][] = [
 ];
 const stop = 25 * MINUTE;
 
-/** Where the driver was in the last days, each day a little later than the day before. */
+/** Adds the driver's positions of the last days. Each day starts a little later than the one before. */
 export function driveAround(store: Store, uin: number, now = Date.now()): void {
   for (let ago = 8; ago >= 0; ago--) {
     const start = new Date(now - ago * DAY).setHours(7, 45 - 4 * ago, 0, 0);

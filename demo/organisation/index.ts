@@ -10,7 +10,7 @@ import type { Hub } from "../hub.ts";
 import { changeText, eraseMessage, react } from "../messages.ts";
 import { findPerson, type NewPerson } from "../people.ts";
 import { fillFileArea } from "./area.ts";
-import type { Said } from "./bodies.ts";
+import type { PostedMessage } from "./bodies.ts";
 import { conversations, type Talk } from "./conversations.ts";
 import { driveAround } from "./driver.ts";
 import { colleagues, leads, trialLogins } from "./people.ts";
@@ -19,13 +19,13 @@ export const ORGANISATION = "Linden Workshop";
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 
-/** What people write often: they have it in the menu beside the input. */
+/** Text templates, which the trial users find in the menu beside the input. */
 const phrases = {
   en: ["On my way!", "I am in a meeting and write later.", "Done. Please have a look."],
   uk: ["Вже йду!", "Я на нараді, напишу згодом.", "Готово. Подивіться, будь ласка."],
 };
 
-/** The people of the organisation that newcomers find. */
+/** Returns the people of the demo organisation. */
 export function organisationPeople(): NewPerson[] {
   return colleagues.map(([login, name, sex, WorkDept, WorkPosition, presence], index) => {
     const picture = join(import.meta.dirname, "../pictures", `${login}.jpg`);
@@ -43,7 +43,7 @@ export function organisationPeople(): NewPerson[] {
   });
 }
 
-/** Fills the dialogs, conferences, the board and the contacts, as if people had worked here for days. */
+/** Fills dialogs, conferences, notice board and contacts, as if people had worked here for days. */
 export async function fillOrganisation(hub: Hub, files: FileStore): Promise<void> {
   const { store } = hub;
   const uin = (login: string) => {
@@ -52,7 +52,7 @@ export async function fillOrganisation(hub: Hub, files: FileStore): Promise<void
     return person.uin;
   };
   const now = Date.now();
-  for (const talk of conversations) await hold(hub, files, talk, now, uin);
+  for (const talk of conversations) await addConversation(hub, files, talk, now, uin);
 
   await fillFileArea(store, files, trialLogins.map(uin));
   driveAround(store, uin("yurii"), now);
@@ -80,8 +80,8 @@ export async function fillOrganisation(hub: Hub, files: FileStore): Promise<void
   }
 }
 
-/** The moment of "3d 09:12" (three days ago, by the clock) or "25m" (minutes ago). */
-function moment(when: string, now: number): number {
+/** Returns the time of "3d 09:12" (three days ago at that time) or "25m" (minutes ago). */
+function timeOf(when: string, now: number): number {
   const [, days, hours, minutes, ago] = when.match(/^(?:(\d+)d (\d+):(\d+)|(\d+)m)$/) ?? [];
   if (ago) return now - Number(ago) * MINUTE;
   const day = new Date(now);
@@ -89,7 +89,7 @@ function moment(when: string, now: number): number {
   return day.setHours(Number(hours), Number(minutes), 0, 0);
 }
 
-async function hold(
+async function addConversation(
   hub: Hub,
   files: FileStore,
   talk: Talk,
@@ -102,9 +102,9 @@ async function hold(
   const dialog: Dialog = talk.conference
     ? addConference(store, { ...talk.conference, owner: first, members: people })
     : privateDialog(store, first, second);
-  const before: Said[] = [];
+  const before: PostedMessage[] = [];
   for (const [when, who, said, after = {}] of talk.lines) {
-    const [author, time] = [uin(who), moment(when, now)];
+    const [author, time] = [uin(who), timeOf(when, now)];
     const [type, text] = typeof said === "string" ? [CMD.msgType.TEXT, said] : await said({ files, time, before, uin });
     const message = post(hub, dialog, author, type, text, time);
     before.push({ ...message, author });

@@ -3,7 +3,9 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 const { online, away, dnd, offline } = CMD.userStates;
 const [man, woman] = [1, 2];
 
-/** Who works here: login, name, sex, department (its path in the tree of contacts), position, what others see. */
+/**
+ * The employees: login, name, sex, department (its path in the contact tree), position, and the state that others see.
+ */
 export const colleagues: [
   login: string,
   name: string,
@@ -44,8 +46,8 @@ export const colleagues: [
   ["lucas", "Lucas Moreau", man, "Management", "Lawyer", offline],
 ];
 
-/** Heads of their departments. */
+/** Heads of departments. */
 export const leads = new Set(["ann", "boris", "olena", "victor", "priya", "hanna", "dmytro", "natalia"]);
 
-/** The accounts for trying it out; the password is the login. */
+/** Accounts for trying out the client. The password is the login. */
 export const trialLogins = ["ann", "boris", "olena"];

@@ -1,6 +1,6 @@
-/** What a played colleague says. "{name}" is who asked, "{phone}" the colleague's own. */
+/** Answers of a simulated colleague. "{name}" stands for the user, "{phone}" for the colleague's number. */
 export interface Reply {
-  /** Said when one of these is in the message. */
+  /** Used if the message matches. */
   on: RegExp;
   en: string[];
   uk: string[];
@@ -9,7 +9,7 @@ export interface Reply {
 
 export type Language = "en" | "uk" | "ru";
 
-/** The first row that fits answers; so the particular ones stand before the general ones. */
+/** The first match is used, so specific rows come before general ones. */
 export const replies: Reply[] = [
   {
     on: /\b(help|what can|how do i|how does)\b|допомо|помог|як (тут|мені)|как (тут|мне)|що (ти |ви )?вмі|что (ты |вы )?уме/i,
@@ -115,7 +115,7 @@ export const replies: Reply[] = [
   },
 ];
 
-/** When nothing else fits. */
+/** Used if no row matches. */
 export const otherwise: Omit<Reply, "on"> = {
   en: ["Got it.", "Sounds good to me.", "I'll keep that in mind, {name}.", "Noted! Anything else?"],
   uk: ["Зрозуміла.", "Звучить добре.", "Матиму на увазі.", "Записала! Ще щось?"],
@@ -128,7 +128,7 @@ export const onPicture: Omit<Reply, "on"> = {
   ru: ["О, красиво! Можно показать остальным?", "Спасибо, получила."],
 };
 
-/** The one answer of everybody who is there but busy; each of them has a way to say it. */
+/** The only answer of colleagues who are online but busy. Each of them has a variant of their own. */
 export const busy: Omit<Reply, "on"> = {
   en: [
     "On a call right now, I'll write back later. Maya is free, if it can't wait.",
@@ -147,5 +147,5 @@ export const busy: Omit<Reply, "on"> = {
   ],
 };
 
-/** How somebody who is around takes to what was said in a conference. */
+/** Reactions of colleagues to messages in a conference. */
 export const applause = ["1F44D", "2764", "1F4AF"];

@@ -5,13 +5,13 @@ import { crowd } from "./crowd.ts";
 import { fillOrganisation, ORGANISATION, organisationPeople } from "./index.ts";
 
 export interface OrganisationOptions extends ServerOptions {
-  /** Stretches the pauses of the colleagues who answer; 1 is a person's pace. */
+  /** Multiplies the delays of colleagues who answer. 1 is realistic. */
   pace?: number;
-  /** So many more people in the directory. */
+  /** Number of additional people in the directory. */
   crowd?: number;
 }
 
-/** Starts a server with the organisation that newcomers find: people, days of talk, and colleagues who answer. */
+/** Starts a server with the demo organisation: its people, days of messages, and colleagues who answer. */
 export async function startOrganisation(options: OrganisationOptions = {}): Promise<DemoServer> {
   const server = await startServer({
     name: ORGANISATION,
