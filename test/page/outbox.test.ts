@@ -468,3 +468,19 @@ test("retries a failed write without overwriting newer values", async (t) => {
   await pause();
   assert.deepEqual(saved, { a: "new", b: "new" });
 });
+
+test("restores drafts, edits and messages stored by earlier versions", async (t) => {
+  await using server = await startServer();
+  const dialog = `UIN-${server.uin("boris")}`;
+  const lost = { dialog, body: { Msg: "Lost", MsgType: 1 }, text: "Lost", session: "S1", time: Date.now(), after: 0 };
+  const stored: Record<string, unknown> = {
+    "outbox-": { sent: [lost], unseen: [], origins: [] },
+    [`_templ_${dialog}-`]: "Begun",
+    [`_change_${dialog}-`]: [{ index: 1, text: "Changed" }],
+  };
+  const { read } = root.Storage.COMMON;
+  t.mock.method(root.Storage.COMMON, "read", async (name: string) => stored[name] ?? read(name));
+  await begin(server);
+  await hold(dialog, "Lost\nBegun");
+  assert.deepEqual(drafts.edits(dialog), [{ index: 1, text: "Changed" }]);
+});
