@@ -96,7 +96,7 @@ export class WebContents extends EventEmitter {
     browser.onEvent(page, "Target.attachedToTarget", ({ sessionId: frame }) => {
       browser.onEvent(frame, "Runtime.bindingCalled", ({ payload }) => {
         const message = this.#codec.decode(payload) as PageMessage;
-        if (message[0] === "open") this.#take(message);
+        if (message[0] === "open") this.#handleMessage(message);
       });
       const source = readFileSync(pageScript, "utf8");
       Promise.all([
@@ -197,7 +197,7 @@ export class WebContents extends EventEmitter {
     }
     const message = this.#codec.decode(text) as PageMessage;
     if (message[0] === "fetch") void this.#fetch(message[1], message[2]);
-    else this.#take(message);
+    else this.#handleMessage(message);
   }
 
   async #fetch(names: string[], message: string): Promise<void> {
@@ -220,7 +220,7 @@ export class WebContents extends EventEmitter {
     }
   }
 
-  #take(message: PageMessage): void {
+  #handleMessage(message: PageMessage): void {
     switch (message[0]) {
       case "send":
         ipcMain.emit(message[1], { sender: this } satisfies PageMessageEvent, ...message[2]);

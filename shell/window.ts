@@ -224,7 +224,7 @@ export class BrowserWindow extends EventEmitter {
   }
 
   /** Restores a minimized window, and maximizes it again if it was: the browser only restores the normal size. */
-  #bringBack(): void {
+  #restore(): void {
     // `restore` and `show` are often called together. Restoring twice would make the window flicker.
     if (this.#isComingBack) return;
     this.#isComingBack = true;
@@ -281,14 +281,14 @@ export class BrowserWindow extends EventEmitter {
 
   show(): void {
     void this.webContents.ask("takeKeys").catch(() => {});
-    this.#comeForward();
+    this.#bringForward();
   }
 
-  #comeForward(): void {
+  #bringForward(): void {
     const wasHidden = this.#isHidden;
     this.#isHidden = false;
     // The window may still be in the process of being hidden.
-    if (this.#state === "minimized" || (wasHidden && this.#page)) this.#bringBack();
+    if (this.#state === "minimized" || (wasHidden && this.#page)) this.#restore();
     else void this.#moveOntoScreen().catch(() => {});
     this.focus();
     if (wasHidden) this.emit("show");
@@ -301,7 +301,7 @@ export class BrowserWindow extends EventEmitter {
   showInactive(): void {
     const learnt = this.isFocused() ? Promise.resolve() : this.webContents.ask("passOverTyping").catch(() => {});
     void learnt.then(() => {
-      if (!this.#isDestroyed) this.#comeForward();
+      if (!this.#isDestroyed) this.#bringForward();
     });
   }
 
@@ -344,7 +344,7 @@ export class BrowserWindow extends EventEmitter {
   minimize = () => this.#setState("minimized");
   maximize = () => this.#setState("maximized");
   unmaximize = () => this.#setState("normal");
-  restore = () => this.#bringBack();
+  restore = () => this.#restore();
   setFullScreen = (on: boolean) => this.#setState(on ? "fullscreen" : "normal");
   setKiosk = this.setFullScreen;
 

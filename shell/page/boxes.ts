@@ -139,7 +139,7 @@ function open(kind: string, fill: (dialog: HTMLDialogElement) => void) {
   const closed = new Promise<string>((resolve) => {
     dialog.addEventListener("close", () => {
       host.remove();
-      restoreCaret();
+      showCaret();
       resolve(dialog.returnValue);
     });
   });
@@ -150,7 +150,7 @@ function open(kind: string, fill: (dialog: HTMLDialogElement) => void) {
  * Shows the caret again. The browser returns the focus to the field, but text that was selected in the dialog hides the
  * caret.
  */
-function restoreCaret(): void {
+function showCaret(): void {
   const field = document.activeElement;
   if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
   field.blur();

@@ -90,7 +90,7 @@ function start(callHost: (text: string) => void): void {
 
   let parts: string[] = [];
   /** Collects the parts of a message, and returns it with the last one. */
-  function join(text: string): string | undefined {
+  function joinParts(text: string): string | undefined {
     if (text[0] === "<") parts = [];
     // The first parts may have gone to the page before a reload.
     else if (!parts.length) return undefined;
@@ -103,7 +103,7 @@ function start(callHost: (text: string) => void): void {
   const pageSide: PageSide = {
     receive: (texts) => {
       for (const text of texts) {
-        const message = "<+>".includes(text[0] ?? "") ? join(text) : text;
+        const message = "<+>".includes(text[0] ?? "") ? joinParts(text) : text;
         if (message) handleMessage(codec.decode(message) as FromHost);
       }
     },

@@ -35,6 +35,7 @@ export function fileTools(host: HostContext, shell: Shell, window: BrowserWindow
 /** Commands for file transfers. Each transfer reports its progress to the page until it ends. */
 export function fileHandlers(use: UseFiles) {
   return {
+    // Uploads
     [CMD.ce_file_upload_start]: (paths, options) => use(({ uploads }) => uploads.check(paths, options)),
     [CMD.ce_file_check_exist]: (exists, options) => use(({ uploads }) => uploads.Upload(exists, options)),
     [CMD.ce_file_upload_abort]: (owner) =>
@@ -49,6 +50,7 @@ export function fileHandlers(use: UseFiles) {
     [CMD.ce_lent_file_add]: (piece, name, path) => use(({ lent }) => lent.append(piece, name, path)),
     [CMD.ce_lent_file_drop]: (path) => use(({ lent }) => lent.remove(path)),
 
+    // Downloads
     [CMD.ce_file_download_url]: (url, file, automatic) =>
       use(({ userDownloads }) =>
         file.downloadUpdate ? userDownloads.downloadUpdate(file.owner) : userDownloads.download(url, file, automatic),
@@ -58,6 +60,7 @@ export function fileHandlers(use: UseFiles) {
 
     [CMD.ce_bundlefiles_download]: (bundle, owner) => use(({ downloadBundle }) => downloadBundle(bundle, owner)),
 
+    // Files and folders on this disk
     [CMD.ce_file_open_in_folder]: (hash, uin, path) =>
       use(({ userDownloads }) => userDownloads.showInFolder(hash, uin, path)),
     [CMD.ce_file_open_folder]: (path) => use(({ userDownloads }) => userDownloads.openFolder(path)),

@@ -82,7 +82,7 @@ export function guardRequests(window: BrowserWindow, host: HostContext, myUIN: (
   const { webRequest } = window.webContents.session;
   const embedsAllowed = (): boolean => Number(host.settings.client_settings.EmbedSocialSnippets) === 1;
 
-  const judgeRequest = (url: string): { cancel?: boolean; redirectURL?: string } => {
+  const checkRequest = (url: string): { cancel?: boolean; redirectURL?: string } => {
     const fresh = refreshFilesSid(url, host.settings.webPath.AliasFiles, myUIN());
     if (!fresh) return { cancel: true };
     const mapTiles = host.settings.client_settings.MapTiles;
@@ -92,9 +92,9 @@ export function guardRequests(window: BrowserWindow, host: HostContext, myUIN: (
     }
     return fresh === url ? {} : { redirectURL: fresh };
   };
-  webRequest.onBeforeRequest(({ url }, answer) => answer(failClosed(url, () => judgeRequest(url))));
+  webRequest.onBeforeRequest(({ url }, answer) => answer(failClosed(url, () => checkRequest(url))));
 
-  const judgeResponse = (url: string, headers: Record<string, string | string[]> = {}): { cancel?: boolean } => {
+  const checkResponse = (url: string, headers: Record<string, string | string[]> = {}): { cancel?: boolean } => {
     // Social networks use formats that are blocked elsewhere. The user has chosen to allow them.
     if (!isNetworkUrl(url) || (embedsAllowed() && isEmbedUrl(url))) return {};
     const verdict = responseVerdict(headers);
@@ -103,7 +103,7 @@ export function guardRequests(window: BrowserWindow, host: HostContext, myUIN: (
     return { cancel: true };
   };
   webRequest.onHeadersReceived(({ url, responseHeaders }, answer) =>
-    answer(failClosed(url, () => judgeResponse(url, responseHeaders))),
+    answer(failClosed(url, () => checkResponse(url, responseHeaders))),
   );
 }
 

@@ -35,10 +35,10 @@ const { ack, diagnostics, health, lifecycle, shutdown } = ovPluginMsg.std;
 const [pluginId = "", modulePath = ""] = process.argv.slice(2);
 const requests = new PluginRequests();
 let count = 0;
-let posted = 0;
+let burstSize = 0;
 let program: PluginProgram = {};
 
-process.parentPort.on("message", ({ data }) => void take(data));
+process.parentPort.on("message", ({ data }) => void handleMessage(data));
 const module = createRequire(modulePath)(modulePath) as { start(context: PluginContext): PluginProgram | undefined };
 program = module.start(createContext()) ?? {};
 
@@ -47,8 +47,8 @@ function createContext(): PluginContext {
     request: (type, payload) => {
       const reqId = `${pluginId}:${++count}`;
       const send = (): void => post({ dst: "host", type, payload, reqId });
-      const patience = patientCalls.includes(type) ? undefined : answerTime;
-      return requests.ask(reqId, send, `Host API timeout: ${type}`, patience);
+      const timeoutMs = patientCalls.includes(type) ? undefined : answerTime;
+      return requests.ask(reqId, send, `Host API timeout: ${type}`, timeoutMs);
     },
     newDownloadId: () => `${pluginId}:dl:${++count}`,
     report: (details) => post({ dst: "ui", type: health, payload: { state: "error", details } }),
@@ -66,28 +66,28 @@ function createContext(): PluginContext {
  * many of them throw an error.
  */
 function post(message: PluginEnvelope): void {
-  if (posted === 0) {
+  if (burstSize === 0) {
     setImmediate(() => {
-      posted = 0;
+      burstSize = 0;
     });
   }
-  posted++;
-  if (posted > floodLimit) throw new Error(`sent more than ${floodLimit} messages at once`);
+  burstSize++;
+  if (burstSize > floodLimit) throw new Error(`sent more than ${floodLimit} messages at once`);
   process.parentPort.postMessage({ pluginId, src: "bg", ...message });
 }
 
-async function take(envelope: PluginEnvelope | undefined): Promise<void> {
+async function handleMessage(envelope: PluginEnvelope | undefined): Promise<void> {
   if (typeof envelope?.type !== "string") return;
   if (envelope.type === ack && requests.settle(envelope)) return;
   // The host's ping and the pong contain no plugin ID. Messages with one are the plugin's own, which may use the same
   // names.
   if (envelope.type === "ping" && !envelope.pluginId) process.parentPort.postMessage({ type: "pong" });
-  else if (envelope.type === shutdown) await end();
+  else if (envelope.type === shutdown) await shutDown();
   else if (envelope.type === diagnostics) await answerDiagnostics(envelope.reqId);
   else program.onMessage?.(envelope);
 }
 
-async function end(): Promise<void> {
+async function shutDown(): Promise<void> {
   try {
     await program.shutdown?.();
   } finally {

@@ -93,12 +93,12 @@ async function fetchFile(
     });
     const total = Number.parseInt(response.headers["content-length"] ?? "", 10) || 0;
     let loaded = 0;
-    let told = 0;
+    let lastReport = 0;
     const count = new Transform({
       transform(chunk: Buffer, _encoding, done) {
         loaded += chunk.length;
-        if (loaded === total || Date.now() - told > progressIntervalMs) {
-          told = Date.now();
+        if (loaded === total || Date.now() - lastReport > progressIntervalMs) {
+          lastReport = Date.now();
           onProgress({ loaded, total });
         }
         done(null, chunk);

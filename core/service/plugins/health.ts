@@ -34,7 +34,7 @@ export class PluginHealthRegistry {
     if (health.state === before?.state) {
       info(`[plugin:${id}] health ${health.state} (repeat)`, logLevel.L_Extended);
     } else {
-      const line = `[plugin:${id}] health ${before?.state ?? "∅"}→${health.state}${about(health)}`;
+      const line = `[plugin:${id}] health ${before?.state ?? "∅"}→${health.state}${describeHealth(health)}`;
       if (health.state === "error" || health.state === "blocked") warn(line);
       else info(line);
     }
@@ -57,7 +57,7 @@ export class PluginHealthRegistry {
   }
 }
 
-function about({ reason, lastError, details }: PluginHealth): string {
+function describeHealth({ reason, lastError, details }: PluginHealth): string {
   const { missing, hint } = detailsOf(details);
   return [
     reason && ` (${reason})`,

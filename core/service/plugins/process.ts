@@ -48,7 +48,7 @@ export class PluginProcess {
     });
     const { stdout, stderr } = this.#child as { stdout: Readable | null; stderr: Readable | null };
     this.output = new ProcessOutput(id, stdout, stderr);
-    this.#child.on("message", (message) => this.#take(message, onMessage));
+    this.#child.on("message", (message) => this.#handleMessage(message, onMessage));
     this.exited = new Promise((resolve) => {
       this.#child.once("exit", (code) => {
         this.#hasExited = true;
@@ -72,28 +72,28 @@ export class PluginProcess {
     if (this.#hasExited) return;
     warn(`[plugin:${this.#id}] bg process forced kill after ${graceMs}ms grace`);
     this.#fault ||= "did not end when it was asked to";
-    this.#kill();
+    this.#sendKillSignal();
     // Its files can't be replaced or deleted before it has exited.
     await Promise.race([this.exited, wait(killTimeoutMs, undefined, { ref: false })]);
   }
 
   /** Kills a harmful process. Messages that it has already sent are ignored. */
-  end(fault: string): void {
+  kill(fault: string): void {
     if (this.#hasExited || this.#fault) return;
     this.#fault = fault;
     warn(`[plugin:${this.#id}] ${fault}: ended`);
-    this.#kill();
+    this.#sendKillSignal();
   }
 
   /** Whether the process still handles messages. */
-  async answers(patience: number): Promise<boolean> {
+  async respondsWithin(timeoutMs: number): Promise<boolean> {
     if (this.#hasExited) return false;
     const pong = new Promise<true>((resolve) => this.#pongs.push(() => resolve(true)));
     this.send({ type: "ping" });
-    return Promise.race([pong, wait(patience, false, { ref: false })]);
+    return Promise.race([pong, wait(timeoutMs, false, { ref: false })]);
   }
 
-  #take(message: unknown, onMessage: ProcessOptions["onMessage"]): void {
+  #handleMessage(message: unknown, onMessage: ProcessOptions["onMessage"]): void {
     if (this.#fault) return;
     if (this.#messageCount === 0)
       setTimeout(() => {
@@ -102,13 +102,13 @@ export class PluginProcess {
     this.#messageCount++;
     const { type, pluginId } = (message ?? {}) as Partial<PluginEnvelope>;
     if (this.#messageCount > floodLimit)
-      this.end(`sent more than ${floodLimit} messages within ${burstPeriodMs / 1000} seconds`);
+      this.kill(`sent more than ${floodLimit} messages within ${burstPeriodMs / 1000} seconds`);
     else if (type === "pong" && !pluginId) for (const heard of this.#pongs.splice(0)) heard();
     else onMessage(message);
   }
 
   /** SIGKILL, because a process in an endless loop doesn't handle other signals. */
-  #kill(): void {
+  #sendKillSignal(): void {
     if (this.#child.pid) process.kill(this.#child.pid, "SIGKILL");
   }
 }

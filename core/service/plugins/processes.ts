@@ -168,9 +168,9 @@ export class PluginProcesses {
   async killIfUnresponsive(id: string, tries = 1): Promise<boolean> {
     const running = this.#running.get(id);
     for (let asked = 0; asked < tries; asked++) {
-      if (!running || running.isBusy || (await running.process.answers(pongTimeoutMs))) return false;
+      if (!running || running.isBusy || (await running.process.respondsWithin(pongTimeoutMs))) return false;
     }
-    running?.process.end("does not answer");
+    running?.process.kill("does not answer");
     await running?.process.exited;
     return true;
   }

@@ -47,7 +47,7 @@ export class PluginRouting {
     const { processes, options } = this.#host;
     if (!isEnvelope(envelope) || envelope.pluginId !== ownerId) {
       warn(`[plugin:${ownerId}] bg envelope owner mismatch — killing`);
-      processes.get(ownerId)?.process.end("spoke in the name of another plugin");
+      processes.get(ownerId)?.process.kill("spoke in the name of another plugin");
       return;
     }
     const { type, dst, payload } = envelope;

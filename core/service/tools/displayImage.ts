@@ -65,7 +65,7 @@ export class ImageWindows {
       log(`imageCache fallback: ${messageOf(failure)}`);
       return undefined;
     });
-    attachContextMenu(shell, window, async () => this.#save(url, name, await cached), url);
+    attachContextMenu(shell, window, async () => this.#savePicture(url, name, await cached), url);
     await window.loadFile(`${OVPathes.Index}/client/picture.html`);
     const path = await cached;
     const content = path && (await readFile(path).catch(() => undefined));
@@ -76,10 +76,10 @@ export class ImageWindows {
 
   /** Asks where to save a picture, then downloads it. */
   async downloadImage(link: string): Promise<void> {
-    await this.#save(link, imageFileName(link));
+    await this.#savePicture(link, imageFileName(link));
   }
 
-  async #save(link: string, name: string, cached?: string): Promise<void> {
+  async #savePicture(link: string, name: string, cached?: string): Promise<void> {
     const { shell, mainWindow, downloads, freshLink } = this.#context;
     const path = await fileDialogs(shell, [...this.#open].at(-1) ?? mainWindow).openDialogDownload("", name);
     if (!path) return;
@@ -99,12 +99,12 @@ export class ImageWindows {
       min: () => window.minimize(),
       max: () => (window.isMaximized() ? window.unmaximize() : window.maximize()),
     };
-    const take = (event: { sender: unknown }, control: PictureControl): void => {
+    const onControl = (event: { sender: unknown }, control: PictureControl): void => {
       if (event.sender === window.webContents && Object.hasOwn(controls, control)) controls[control]();
     };
     const { ipcMain } = this.#context.shell;
-    ipcMain.on("previewCtrl", take);
-    window.once("closed", () => ipcMain.off("previewCtrl", take));
+    ipcMain.on("previewCtrl", onControl);
+    window.once("closed", () => ipcMain.off("previewCtrl", onControl));
   }
 }
 

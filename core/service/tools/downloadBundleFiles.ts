@@ -142,12 +142,12 @@ function isTemporary(failure: NodeJS.ErrnoException): boolean {
 
 /** Retries after network errors, so that one broken connection doesn't end a download of thousands of files. */
 async function retryAfterNetworkErrors(work: () => Promise<void>): Promise<void> {
-  for (const pause of retryDelaysMs) {
+  for (const delayMs of retryDelaysMs) {
     try {
       return await work();
     } catch (failure) {
       if (!isTemporary(failure as NodeJS.ErrnoException)) throw failure;
-      await wait(pause);
+      await wait(delayMs);
     }
   }
   return work();

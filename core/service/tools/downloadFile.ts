@@ -26,7 +26,7 @@ export class Downloads {
     url: string | undefined,
     path: string,
     owner?: string,
-    told?: ExpectedContent,
+    expected?: ExpectedContent,
   ): Promise<FetchedFile | undefined> {
     return this.run(path, owner, async (transfer) => {
       const { rayID } = transfer;
@@ -34,7 +34,7 @@ export class Downloads {
         this.#send(CMD.ec_file_download_progress, { ...progressInfo(path, done, total), url: url ?? "", rayID }),
       );
       try {
-        return await this.fetch(url, path, transfer, (...state) => progress.put(state), told);
+        return await this.fetch(url, path, transfer, (...state) => progress.put(state), expected);
       } finally {
         progress.stop();
       }
@@ -73,11 +73,11 @@ export class Downloads {
     path: string,
     { signal }: Transfer,
     onProgress: (done: number, total: number | undefined) => void,
-    told?: ExpectedContent,
+    expected?: ExpectedContent,
   ): Promise<FetchedFile> {
     if (!url) throw new Error("Download session is not ready");
     try {
-      return await fetchFile(url, path, { ...told, signal, onProgress });
+      return await fetchFile(url, path, { ...expected, signal, onProgress });
     } catch (failure) {
       if (failure instanceof FileNotFound) this.#send(CMD.ec_file_download_file_not_found, url);
       throw failure;

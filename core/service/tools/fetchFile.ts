@@ -74,7 +74,7 @@ async function receive(answer: IncomingMessage, file: WriteStream, options: Fetc
   const { onProgress, size } = options;
   const hash = createHash("sha1");
   let written = 0;
-  const take = (chunk: Buffer): void => {
+  const onContent = (chunk: Buffer): void => {
     hash.update(chunk);
     written += chunk.length;
     if (size && written > size) answer.destroy(new ContentMismatch());
@@ -99,10 +99,10 @@ async function receive(answer: IncomingMessage, file: WriteStream, options: Fetc
   try {
     if (answer.headers["content-encoding"]?.includes("gzip")) {
       const unpacker = createGunzip({ chunkSize: 1 << 16 });
-      unpacker.once("error", markFailed("Unpack error: ")).on("data", take);
+      unpacker.once("error", markFailed("Unpack error: ")).on("data", onContent);
       await pipeline(answer, unpacker, file);
     } else {
-      answer.on("data", take);
+      answer.on("data", onContent);
       await pipeline(answer, file);
     }
   } catch (failure) {

@@ -17,7 +17,7 @@ export async function hashFile(
   let done = 0;
   onProgress(done, status.size);
   for await (const block of createReadStream(path, { highWaterMark: bufferFor(status.size), signal })) {
-    if (!done) resolution = pngSize(block);
+    if (!done) resolution = readPngSize(block);
     hash.update(block);
     done += block.length;
     onProgress(done, status.size);
@@ -32,7 +32,7 @@ export async function hashFile(
   };
 }
 
-function pngSize(start: Buffer): string | undefined {
+function readPngSize(start: Buffer): string | undefined {
   const isPng =
     start.length > 32 && start.toString("latin1", 1, 4) === "PNG" && start.toString("latin1", 12, 16) === "IHDR";
   return isPng ? `${start.readUInt32BE(16)}x${start.readUInt32BE(20)}` : undefined;

@@ -31,9 +31,9 @@ export class ImageCache {
     const path = join(this.#folder(), key);
     const status = await stat(path).catch(() => undefined);
     if (status?.isFile()) return path;
-    const coming = this.#pending.get(key) ?? this.#fetch(url, path).finally(() => this.#pending.delete(key));
-    this.#pending.set(key, coming);
-    return coming;
+    const download = this.#pending.get(key) ?? this.#fetch(url, path).finally(() => this.#pending.delete(key));
+    this.#pending.set(key, download);
+    return download;
   }
 
   async #fetch(url: string, path: string): Promise<string> {

@@ -16,7 +16,7 @@ export class OfferedFiles {
    * their files are sent in the order of the offer.
    */
   readonly #missing = new Map<string, number[]>();
-  /** Sorted, for the binary search in `#holdsFile`. */
+  /** Sorted, for the binary search in `#containsFile`. */
   readonly #filePaths: string[];
   readonly #chosenFolders: Set<string>;
   readonly #emptyFolders = new Set<string>();
@@ -29,7 +29,7 @@ export class OfferedFiles {
       else this.#missing.set(plain, [size]);
     }
     this.#filePaths = [...this.#missing.keys()].sort();
-    this.#chosenFolders = new Set(folders.map((folder) => topOf(normalizePath(folder))));
+    this.#chosenFolders = new Set(folders.map((folder) => getTopFolder(normalizePath(folder))));
   }
 
   get isComplete(): boolean {
@@ -44,10 +44,10 @@ export class OfferedFiles {
   /** Whether a folder may be created: it holds an offered file, or is one of a limited number of empty ones. */
   allowsFolder(path: string): boolean {
     let folder = normalizePath(path);
-    if (this.#holdsFile(folder)) return true;
-    if (!this.#chosenFolders.has(topOf(folder))) return false;
+    if (this.#containsFile(folder)) return true;
+    if (!this.#chosenFolders.has(getTopFolder(folder))) return false;
     // Its missing parents are created with it, so they count as well.
-    while (folder && !this.#emptyFolders.has(folder) && !this.#holdsFile(folder)) {
+    while (folder && !this.#emptyFolders.has(folder) && !this.#containsFile(folder)) {
       if (this.#emptyFolders.size >= maxEmptyFolders + this.#filePaths.length) return false;
       this.#emptyFolders.add(folder);
       folder = folder.slice(0, Math.max(folder.lastIndexOf("/"), 0));
@@ -63,7 +63,7 @@ export class OfferedFiles {
     this.arrived.push({ path, size });
   }
 
-  #holdsFile(folder: string): boolean {
+  #containsFile(folder: string): boolean {
     const start = `${folder}/`;
     let [low, high] = [0, this.#filePaths.length];
     while (low < high) {
@@ -75,4 +75,4 @@ export class OfferedFiles {
   }
 }
 
-const topOf = (path: string): string => path.split("/", 1)[0] ?? "";
+const getTopFolder = (path: string): string => path.split("/", 1)[0] ?? "";

@@ -94,12 +94,12 @@ export async function sendChunks(url: string, size: number, transport: ChunkTran
       onProgress(Math.min(next * chunkSize, size));
     } catch (failure) {
       const isLost = failure instanceof UploadRefusal && failure.isLost;
-      const pause = isLost ? restarts < maxRestarts && restartDelayMs : retryDelaysMs[failures];
-      if (signal.aborted || isFinal(failure) || !pause) throw failure;
+      const delayMs = isLost ? restarts < maxRestarts && restartDelayMs : retryDelaysMs[failures];
+      if (signal.aborted || isFinal(failure) || !delayMs) throw failure;
       info(`[UPLOADING] Chunk ${next} is sent again: ${(failure as Error).message}`);
       if (isLost) [next, failures, restarts] = [0, 0, restarts + 1];
       else failures++;
-      await wait(pause, undefined, { signal });
+      await wait(delayMs, undefined, { signal });
     }
   }
 }
