@@ -58,10 +58,8 @@ export class BrowserWindow extends EventEmitter {
   #bounds: Bounds;
   #hasPosition: boolean;
   #state: State = "normal";
-  /** The state before it was minimized. */
-  #largeState: State = "normal";
-  /** The state that was requested before there was a page. */
-  #firstState: State = "normal";
+  #stateBeforeMinimized: State = "normal";
+  #initialState: State = "normal";
   #isHidden: boolean;
   #lastHidden = 0;
   #isFocused = false;
@@ -118,7 +116,7 @@ export class BrowserWindow extends EventEmitter {
     await this.webContents.attach(browser, session);
     const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId: target });
     await this.#updateState();
-    const state = this.#isHidden ? "minimized" : this.#firstState;
+    const state = this.#isHidden ? "minimized" : this.#initialState;
     if (state !== "normal") await this.#change({ windowState: state }, windowId);
     this.emit("ready-to-show");
   }
@@ -147,7 +145,7 @@ export class BrowserWindow extends EventEmitter {
     const { left: x = 0, top: y = 0, width = 0, height = 0, windowState = "normal" } = bounds;
     const before = { ...this.#bounds, state: this.#state };
     this.#state = windowState;
-    if (windowState === "minimized" && before.state !== "minimized") this.#largeState = before.state;
+    if (windowState === "minimized" && before.state !== "minimized") this.#stateBeforeMinimized = before.state;
     if (windowState !== "minimized") this.#bounds = { x, y, width, height };
     if (windowState !== before.state) this.#emitStateChange(before.state);
     if (windowState === "minimized") return;
@@ -219,7 +217,7 @@ export class BrowserWindow extends EventEmitter {
   }
 
   #setState(state: State): void {
-    if (!this.#page && state !== "minimized") this.#firstState = state;
+    if (!this.#page && state !== "minimized") this.#initialState = state;
     this.#change({ windowState: state }).catch((fault) => record("window state refused", state, String(fault)));
   }
 
@@ -231,7 +229,7 @@ export class BrowserWindow extends EventEmitter {
     setImmediate(() => {
       this.#isComingBack = false;
     });
-    const isLarge = this.#state === "minimized" && this.#largeState === "maximized";
+    const isLarge = this.#state === "minimized" && this.#stateBeforeMinimized === "maximized";
     this.#setState("normal");
     if (isLarge) this.#setState("maximized");
   }

@@ -5,7 +5,7 @@
 
 /** How long a busy computer may take to bring the window forward. */
 const maxActivationMs = 5000;
-let lastCall = Number.NEGATIVE_INFINITY;
+let lastActivation = Number.NEGATIVE_INFINITY;
 /**
  * Set while the window is in front without a user action. The browser gives it the focus, but it ignores all keys and
  * counts as unfocused until the user turns to it.
@@ -18,7 +18,7 @@ const comesForward = "orvane: the window comes forward";
 /** How long to wait for the embedded page. The window can't wait longer, for example during an incoming call. */
 const maxWaitMs = 2000;
 
-export async function waitForTypingPause(): Promise<void> {
+export async function ignoreKeysIfUnfocused(): Promise<void> {
   // If an embedded page has the focus, the user is already typing in this window. The host doesn't know that.
   if (!document.hasFocus()) await ignoreKeys();
 }
@@ -27,13 +27,13 @@ export async function waitForTypingPause(): Promise<void> {
 export function acceptKeys(): boolean {
   const wasInactive = isInactive;
   isInactive = false;
-  lastCall = Number.NEGATIVE_INFINITY;
+  lastActivation = Number.NEGATIVE_INFINITY;
   return wasInactive;
 }
 
 async function ignoreKeys(): Promise<void> {
   isInactive = true;
-  lastCall = performance.now();
+  lastActivation = performance.now();
   const { activeElement } = document;
   if (!(activeElement instanceof HTMLIFrameElement)) return;
   const { port1, port2 } = new MessageChannel();
@@ -69,8 +69,8 @@ export function ignoreKeysUntilActive(onActivated?: () => void): void {
   };
   for (const event of ["keydown", "beforeinput"]) addEventListener(event, ignoreEvent, { capture: true });
   addEventListener("focus", ({ timeStamp }) => {
-    // Only the first focus event after the call is automatic. The next one is a user action.
-    if (timeStamp - lastCall < maxActivationMs) lastCall = Number.NEGATIVE_INFINITY;
+    // Only the first focus event after an activation is automatic. The next one is a user action.
+    if (timeStamp - lastActivation < maxActivationMs) lastActivation = Number.NEGATIVE_INFINITY;
     else acceptKeys();
   });
   addEventListener("pointerdown", () => acceptKeys() && onActivated?.(), { capture: true });

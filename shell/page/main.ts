@@ -2,7 +2,7 @@
 import { createCodec } from "../codec.ts";
 import { showBox, showMenu } from "./boxes.ts";
 import type { FromHost, FromPage, PageSide } from "./contract.ts";
-import { acceptKeys, waitForTypingPause } from "./inactiveWindow.ts";
+import { acceptKeys, ignoreKeysIfUnfocused } from "./inactiveWindow.ts";
 import { watchFrame, watchPage } from "./watchPage.ts";
 
 declare global {
@@ -115,7 +115,7 @@ function start(callHost: (text: string) => void): void {
       separateBytes.delete(name);
       return blob;
     },
-    passOverTyping: waitForTypingPause,
+    passOverTyping: ignoreKeysIfUnfocused,
     takeKeys: () => {
       if (acceptKeys() && document.hasFocus()) tell("focus", true);
     },

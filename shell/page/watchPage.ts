@@ -25,19 +25,19 @@ export function watchFrame(tell: Tell): void {
   for (const event of ["pointerdown", "keydown"]) {
     addEventListener(event, ({ isTrusted }) => (isPressed ||= isTrusted), { capture: true });
   }
-  const isAsked = (): boolean => {
+  const hasUserGesture = (): boolean => {
     const wasPressed = isPressed;
     isPressed = false;
     return wasPressed && navigator.userActivation.isActive;
   };
   watchNewWindows((kind, ...data) => {
-    if (isAsked()) tell(kind, ...data);
+    if (hasUserGesture()) tell(kind, ...data);
   });
   // Pages from other hosts are blocked, so a link to one would only leave an empty frame. It opens outside instead.
   navigation.addEventListener("navigate", (event) => {
     const { url } = event.destination;
     if (!event.cancelable || event.downloadRequest !== null || /^(?:blob|data|about):/.test(url)) return;
-    if (URL.parse(url)?.hostname === location.hostname || !isAsked()) return;
+    if (URL.parse(url)?.hostname === location.hostname || !hasUserGesture()) return;
     event.preventDefault();
     tell("open", url, "");
   });

@@ -18,7 +18,7 @@ export interface Notifications {
 }
 
 const badgeDelayMs = 500;
-/** In milliseconds. A click that comes sooner after a change is meant for the previous notification. */
+/** A click that comes sooner after a change is meant for the previous notification. */
 const minReadingTimeMs = 500;
 
 interface Shown {
@@ -28,12 +28,12 @@ interface Shown {
   /** When the first of consecutive notifications about this item was shown. */
   since: number;
   /** The item of the notification before those. */
-  before: string;
+  previousItemID: string;
 }
 
 /** Returns the item that a click at this moment is meant for. */
-const itemForClick = ({ itemID, since, before }: Shown): string =>
-  performance.now() - since < minReadingTimeMs ? before : itemID;
+const itemForClick = ({ itemID, since, previousItemID }: Shown): string =>
+  performance.now() - since < minReadingTimeMs ? previousItemID : itemID;
 
 /**
  * Characters that XML doesn't allow, such as the vertical tab that presentations use as a line break. Windows receives
@@ -68,9 +68,9 @@ export function createNotifications(shell: Shell, window: BrowserWindow, tray: T
       silent: true,
       icon: `${OVPathes.Images}256x256.png`,
     });
-    const { since, before } =
-      last?.itemID === itemID ? last : { since: performance.now(), before: last ? itemForClick(last) : itemID };
-    const shown: Shown = { notice, isShown: true, itemID, since, before };
+    const { since, previousItemID } =
+      last?.itemID === itemID ? last : { since: performance.now(), previousItemID: last ? itemForClick(last) : itemID };
+    const shown: Shown = { notice, isShown: true, itemID, since, previousItemID };
     current = shown;
     notice.on("close", () => {
       shown.isShown = false;
@@ -79,8 +79,7 @@ export function createNotifications(shell: Shell, window: BrowserWindow, tray: T
       shown.isShown = false;
       host.send(CMD.ec_open_dialog, { itemID: itemForClick(shown) });
       notice.close();
-      // Waits until a busy page has switched the dialog. Otherwise the user's first keystrokes would go to the previous
-      // one.
+      // Until a busy page has switched the dialog, the user's keystrokes would go to the previous one.
       await waitForPage(window);
       bringForward(window);
     });
