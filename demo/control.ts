@@ -147,7 +147,7 @@ export class DemoServer {
     this.doorRefusal = error === undefined ? undefined : new Refusal(error, ...params);
   }
 
-  /** Makes the next uploads or downloads fail. */
+  /** Refuses, delays or interrupts the next uploads or downloads. */
   disturb(place: WebPlace, mishap: WebFault, times = 1): void {
     this.webFaults.order(place, mishap, times);
   }

@@ -72,7 +72,7 @@ function localTime(): string {
     .replace("T", " ");
 }
 
-/** An import would load the whole module before the window opens. */
+/** Loads `node:util` at the first coloured line, because an import would delay the window. */
 const coloured = (kind: keyof typeof colours, entry: string): string =>
   process.getBuiltinModule("node:util").styleText(colours[kind], entry);
 

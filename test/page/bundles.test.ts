@@ -89,7 +89,7 @@ test("sends a bundle once, without known files, also after failures", async () =
   await session.login(server, "ann");
 
   const uploaded: string[] = [];
-  const roadOf = (sources: File[]): BundleSource => {
+  const sourceOf = (sources: File[]): BundleSource => {
     const contentOf = ({ Name }: { Name: string }) => sources.find(({ name }) => name === Name)?.bytes();
     return {
       hash: (files) =>
@@ -119,7 +119,7 @@ test("sends a bundle once, without known files, also after failures", async () =
     chosen("Top/empty"),
   ];
   const send = async (list: File[], signal = new AbortController().signal) =>
-    sender.send({ ...(await collectFileList(root, list)), road: roadOf(list) }, `UIN-${boris}`, () => {}, signal);
+    sender.send({ ...(await collectFileList(root, list)), source: sourceOf(list) }, `UIN-${boris}`, () => {}, signal);
   await Promise.all([send(files), send([chosen("a", "second"), chosen("b", "bundle")])]);
   assert.deepEqual(uploaded.sort(), ["a", "b", "new"]);
 

@@ -142,7 +142,7 @@ export interface TokenRequest {
 }
 
 /** Records a token request of the page, so that its token isn't mistaken for the host's. */
-export function recordPageRequest(connection: ClientConnect, [where, , type]: readonly unknown[]): void {
+export function recordPageTokenRequest(connection: ClientConnect, [where, , type]: readonly unknown[]): void {
   if (where === TOKEN_WHERE) connection.tokenRequests.push({ type: Number(type) || 0, isOwn: false });
 }
 

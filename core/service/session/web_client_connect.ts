@@ -6,7 +6,7 @@ import type { Argument } from "./clientCMD/rows.ts";
 import { buildCommand, ClientToServCMD } from "./clientCMD.ts";
 import { makeLoginContext, passwordsForPage } from "./loginContext.ts";
 import { GetConnection, MakeClientConnection } from "./ovconnect.ts";
-import { recordPageRequest } from "./tokenChain.ts";
+import { recordPageTokenRequest } from "./tokenChain.ts";
 
 /** Sends a text back to the page on the channel "scPostParser". */
 export type Reply = (text: string) => void;
@@ -57,7 +57,7 @@ function sendDataFromClient(code: string, texts: string[], reply: Reply | undefi
   try {
     const line = buildCommand(code, args, connection);
     if (line === undefined) return;
-    if (code === CMD.cs_create_token) recordPageRequest(connection, args);
+    if (code === CMD.cs_create_token) recordPageTokenRequest(connection, args);
     if (code === CMD.cs_ping2) connection.heartbeat.pagePinged();
     connection.SendDataToServer(line);
   } catch (failure) {

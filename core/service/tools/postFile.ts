@@ -16,7 +16,7 @@ interface PostOptions {
 export interface Answer {
   status: number;
   body: string;
-  /** Whether the whole file was sent. A server that refuses it may answer earlier. */
+  /** Whether the whole range was sent. A server that refuses it may answer earlier. */
   isSent: boolean;
 }
 
@@ -95,7 +95,7 @@ export async function postFile(
   }
 }
 
-/** Posts an empty form and returns the status of the response. */
+/** Posts an empty form, such as the request to cancel an upload. Returns the status of the response. */
 export async function postEmpty(url: string): Promise<number> {
   const boundary = makeBoundary("----ovCancel");
   const body = `--${boundary}--\r\n`;

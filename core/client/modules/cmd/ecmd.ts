@@ -1,4 +1,7 @@
-/** Commands between the page and the host, and the host's own error codes. */
+/**
+ * Commands from the page to the host (`ce_…`) and from the host to the page (`ec_…`), and the host's error codes. Their
+ * parameters are in `channels.ts`.
+ */
 export const ECMD = {
   ce_get_server_list: "7001",
   ce_test_server_ip: "7002",

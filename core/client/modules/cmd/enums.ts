@@ -1,14 +1,17 @@
-/** Enumerations used inside commands. Values in quotes are sent as texts. */
+/**
+ * Enumerations used inside commands, shared by all Orvane programs. This client doesn't use all of them. Values in
+ * quotes are sent as texts.
+ */
 
 /** Application types that a client reports to the server. */
 export const ClientType = {
   WIN32: "win32", // another Windows client
-  FTP: "ftp", // FTP
+  FTP: "ftp",
   WEB_ADMIN: "admin", // the server's web administration console
   WEB_KANBAN: "kanban", // the server's web kanban board
   WEB_CHAT: "web", // the web chat client
   WEB_SUPPORT: "websupport", // the web support build of the client
-  COMMON: "common", // common
+  COMMON: "common",
   INTEGRATION_API: "integrationapi", // the integration interface
   WEB_FORUM: "forum", // the server's web forum
   WIN32_NEXT: "win32next", // this desktop client on Windows
@@ -17,8 +20,8 @@ export const ClientType = {
   LINUX: "linux", // this desktop client on Linux
   GUEST: "ovguest", // the guest application
   IOS: "ios", // the iOS client
-  UPDATES: "updates", // updates
-  FILES: "files", // files
+  UPDATES: "updates",
+  FILES: "files",
   ALL: "any", // any application (filters)
   UNKNOWN: "unknown", // unknown application
 } as const;
@@ -31,8 +34,8 @@ export const callType = {
 } as const;
 
 /**
- * States of a private call. The numbers 1 to 10 are used twice: as `server_state_…` in messages about a call, and as
- * `outgoing_call_…` in the client that makes it.
+ * States of a private call. The numbers 1 to 10 have two meanings: `server_state_…` in messages about a call, and
+ * `outgoing_call_…` in the client that makes it. For example, 2 means "rejected" in messages, and "busy" in the client.
  */
 export const callStates = {
   free: 0,
@@ -121,8 +124,8 @@ export const msgType = {
   OLD_FILE: 4, // obsolete file message
   MARKDOWN: 5, // text in markdown
   ACTION: 6, // an action
-  LAN_LINK: 7, // a link into the local network
-  ANY_LINK: 8, // any link
+  LAN_LINK: 7, // a folder in the local network
+  ANY_LINK: 8, // a web address
   PREVIEW_CUSTOM_LINK: 9, // a link with a custom preview
   INTEGRATION_API: 10, // a message sent through the integration interface
   SOURCE_CODE: 11, // source code
@@ -209,7 +212,7 @@ export const confType = {
   HIDDEN: 3, // hidden conference
 } as const;
 
-/** Where content belongs. */
+/** Where a message or other content is, such as the source and the targets of a forwarded message. */
 export const whereType = {
   PRIVATE: 1,
   CONFERENCE: 2,
@@ -219,7 +222,7 @@ export const whereType = {
   BROADCAST: 6,
 } as const;
 
-/** Types of the built-in notifications. */
+/** Types of the notices from the developers of the client to its users. */
 export const ntfType = {
   ANDROID_SETUP: 100, // a request to install the Android application
   COMMON: 101, // a built-in notice made locally

@@ -89,6 +89,7 @@ export interface PluginManagerRow {
   /** Empty when the manifest can't be read. */
   kind: string;
   enabled: boolean;
+  /** Whether the background process starts with the plugin and isn't stopped when it is idle. */
   keepAlive: boolean;
   capabilities: string[];
   hasSettings: boolean;

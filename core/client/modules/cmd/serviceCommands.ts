@@ -1,6 +1,7 @@
 /**
- * Codes between the chat server and its web-services node, and commands of the administration console. The desktop
- * client uses none of them; they complete the vocabulary that all Orvane programs share.
+ * Codes from the chat server to its web-services node (`sn_…`) and back (`ns_…`), and commands of the administration
+ * console. They complete the vocabulary that all Orvane programs share. The desktop client only uses `ns_check_invite`
+ * and its answer `sn_invite`.
  */
 export const serviceCommands = {
   sn_config: "1",

@@ -17,7 +17,7 @@ export class MessageFrame {
 
   /** A scroll to run when the frame is shown. Set by the view that owns the frame. */
   scrollOnShow: (() => void) | undefined;
-  /** Runs while an older page of history is requested. The renderer clears it when the page is drawn. */
+  /** Timeout of a request for older messages. While it is set, no more are requested. The renderer clears it. */
   uploadHistoryTimer: ReturnType<typeof setTimeout> | null = null;
 
   /** The last scroll position, as the distance in pixels from the end. */

@@ -63,7 +63,7 @@ export function restoreDate(picker: DatePicker, day: string): void {
  * Returns the chosen moment if it is still to come. Otherwise the next time that it is `hour`:`minute`, since a client
  * may run for weeks.
  */
-export function isInFuture(moment: Date | undefined, hour: number, minute: number): Date {
+export function ensureFuture(moment: Date | undefined, hour: number, minute: number): Date {
   if (moment && moment.getTime() > Date.now()) return moment;
   const end = new Date();
   end.setHours(hour, minute, 0, 0);

@@ -21,13 +21,13 @@ const boxes = "vaadin-confirm-dialog, vaadin-dialog";
  */
 let first: { name: string; box: Element | null } | undefined;
 
-/** After a delay, how long the user takes to notice that the page has responded, in milliseconds. */
+/** If the page was busy, a user needs up to this long to notice that it has responded. */
 const maxReactionMs = 300;
-/** From when on the user could see the response to the last click, and the position of that click. */
-let response = { time: Number.NEGATIVE_INFINITY, x: 0, y: 0 };
+/** The position of the last click, and the time until which its user may not have noticed a response. */
+let lastClick = { unnoticedUntil: Number.NEGATIVE_INFINITY, x: 0, y: 0 };
 /**
- * Whether the current click repeats the last one before its response was visible, because the page was busy. Such a
- * click counts as the second of a double-click, however late it is.
+ * Whether the current click repeats the last one because the page was busy and the user saw no response. Such a click
+ * counts as the second of a double-click, however late it is.
  */
 let isImpatient = false;
 
@@ -42,12 +42,13 @@ function dropSecondClick(event: MouseEvent): void {
   const control = (event.target as Partial<Element>).closest?.<HTMLElement>(controls);
   const current = control ? describe(control) : undefined;
   const { type, detail, timeStamp, x, y } = event;
-  if (type === "mousedown") isImpatient = timeStamp < response.time && Math.hypot(x - response.x, y - response.y) < 5;
+  if (type === "mousedown")
+    isImpatient = timeStamp < lastClick.unnoticedUntil && Math.hypot(x - lastClick.x, y - lastClick.y) < 5;
   if (detail !== 2 && !(detail && isImpatient)) {
     if (type === "mousedown") first = current;
     else if (detail) {
       const now = performance.now();
-      response = { time: now + Math.min(now - timeStamp, maxReactionMs), x, y };
+      lastClick = { unnoticedUntil: now + Math.min(now - timeStamp, maxReactionMs), x, y };
     }
     return;
   }

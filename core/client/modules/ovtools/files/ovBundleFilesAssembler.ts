@@ -5,11 +5,11 @@ import { ovService } from "../ovService/ovServices.ts";
 import { type BundleSource, diskSource, listPlaces, pageSource } from "./bundleSources.ts";
 import { normalizePath, toSafeRelPath } from "./ovPathSecurity.ts";
 
-/** The content of a bundle, and how to upload it. */
+/** The content of a bundle, and the source that hashes and uploads its files. */
 export interface Collected {
   files: BundleFile[];
   folders: BundleFolder[];
-  road: BundleSource;
+  source: BundleSource;
   /** The paths on the disk, from which the bundle can be collected again. */
   places?: Places;
 }
@@ -108,8 +108,8 @@ class Collection<Source> {
   readonly #addedFolders = new Set<string>();
   readonly #usedPaths = new Set<string>();
 
-  collected(road: BundleSource): Collected {
-    return { files: this.files, folders: this.folders, road };
+  collected(source: BundleSource): Collected {
+    return { files: this.files, folders: this.folders, source };
   }
 
   /**

@@ -65,8 +65,8 @@ export class BundleSender {
       signal.throwIfAborted();
       return results;
     };
-    const { road } = collected;
-    const hashes = await runStage("hash", filled, (work) => road.hash(filled, work));
+    const { source } = collected;
+    const hashes = await runStage("hash", filled, (work) => source.hash(filled, work));
     for (const [index, item] of filled.entries()) {
       item.Hash = hashes[index] ?? "";
       if (!item.Hash) item.Failed = true;
@@ -77,7 +77,7 @@ export class BundleSender {
     const missing = filled.filter((item) => !item.Failed && answer.isMissing(item));
     // Identical files are uploaded only once.
     const toUpload = [...new Map(missing.toReversed().map((item) => [item.Hash, item])).values()];
-    const uploaded = await runStage("upload", toUpload, (work) => road.upload(toUpload, work));
+    const uploaded = await runStage("upload", toUpload, (work) => source.upload(toUpload, work));
     const failedHashes = new Set(toUpload.filter((_item, index) => !uploaded[index]).map(({ Hash }) => Hash));
     for (const item of missing) if (failedHashes.has(item.Hash)) item.Failed = true;
 

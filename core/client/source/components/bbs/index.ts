@@ -10,7 +10,7 @@ import { PersistedText } from "../../service/persistedText.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { View } from "../../service/views.ts";
 import { notificationDurationMs } from "../../ui/cards.ts";
-import { dateTimeField, isInFuture } from "../../ui/dateTimeField.ts";
+import { dateTimeField, ensureFuture } from "../../ui/dateTimeField.ts";
 import { emptyState, icon, loadingState, toolButton } from "../../ui/elements.ts";
 import { checkbox } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
@@ -96,7 +96,7 @@ export function createView(root: RootScope): View<"BBS"> {
       return;
     }
     isWriting = true;
-    expires = isInFuture(expires, 23, 59);
+    expires = ensureFuture(expires, 23, 59);
     drawNow();
     page?.querySelector("textarea")?.focus();
   }
@@ -115,7 +115,7 @@ export function createView(root: RootScope): View<"BBS"> {
     sent.keepAtOnce(text);
     publishing = { session: ovConst.SessionID };
     awaitResult();
-    const Expired = ovService.formatDate(isInFuture(expires, 23, 59), "dd.mm.yyyy.hh.nn.ss.zzz", true);
+    const Expired = ovService.formatDate(ensureFuture(expires, 23, 59), "dd.mm.yyyy.hh.nn.ss.zzz", true);
     const notice = { Expired, Sticky: isSticky, Msg: toCrlf(text) };
     root.SendCMDToServer([CMD.cs_add_new_bbs, ovConst.SessionID, JSON.stringify(notice)]);
     // The response proves that the server has read the notice, however slow the connection is.
@@ -175,7 +175,7 @@ export function createView(root: RootScope): View<"BBS"> {
         @keydown=${keys}
       ></textarea>
       <div class="ov-form-row ov-wrap">
-        ${dateTimeField("expires", `${ovService.Lang(559)}:`, isInFuture(expires, 23, 59), (moment) => {
+        ${dateTimeField("expires", `${ovService.Lang(559)}:`, ensureFuture(expires, 23, 59), (moment) => {
           expires = moment;
           draw();
         })}

@@ -119,7 +119,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     const isOnDisk = paths.length === items.length && paths.every(Boolean);
     let chosen: Chosen = isOnDisk ? { places: { paths } } : await collectDataTransferItems(root, items);
     if (hasPreview) {
-      if (!("road" in chosen)) chosen = await collectPlaces(root, chosen.places, new AbortController().signal);
+      if (!("source" in chosen)) chosen = await collectPlaces(root, chosen.places, new AbortController().signal);
       const names = chosen.files.map(({ Name }) => Name);
       if (!(await filePreview(names, { folders: chosen.folders.length }))) return;
     }

@@ -40,7 +40,7 @@ export function createBundleSender(root: RootScope, { strip, unsent, nameOf }: D
     let retryInput = chosen;
     keep(chosen);
     try {
-      const collected = "road" in chosen ? chosen : await collectPlaces(root, chosen.places, stop.signal);
+      const collected = "source" in chosen ? chosen : await collectPlaces(root, chosen.places, stop.signal);
       const { places, folders, files } = collected;
       retryInput = places ? { places } : collected;
       keep(retryInput);
@@ -62,6 +62,6 @@ export function createBundleSender(root: RootScope, { strip, unsent, nameOf }: D
 }
 
 function titleOf(chosen: Chosen): string {
-  if ("road" in chosen) return (chosen.folders[0] ?? chosen.files[0])?.Name ?? "";
+  if ("source" in chosen) return (chosen.folders[0] ?? chosen.files[0])?.Name ?? "";
   return ovService.extractFileName(chosen.places.paths[0] ?? "");
 }

@@ -23,13 +23,12 @@ let isListening = false;
 
 /**
  * Returns a function that searches for people on the server. It leaves out the user, and only the latest search gets a
- * result. While `isBlank` returns true, the result is shown at once. Otherwise it waits until the pointer is idle, so
- * that no row moves under it.
+ * result. Unless `canShowAtOnce` returns true, the result waits until the pointer is idle, so that no row moves under it.
  */
 export function userSearch(
   root: RootScope,
   maxResults: number,
-  isBlank = () => false,
+  canShowAtOnce = () => false,
 ): (text: string, onFound: (users: FoundUser[]) => void) => void {
   let last = 0;
   if (!isListening) root.$on("serverRefused", onServerRefused);
@@ -45,7 +44,7 @@ export function userSearch(
         const show = () => {
           if (mine === last) onFound(users.filter(({ UIN }) => !ovService.IM(UIN)));
         };
-        if (isBlank()) show();
+        if (canShowAtOnce()) show();
         else whenPointerIdle(show);
       },
     };

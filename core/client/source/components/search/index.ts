@@ -13,7 +13,9 @@ const maxResults = 30;
 
 /** Results of the search field above, whose keys move through them. */
 export function createView(root: RootScope): View<"Search"> {
-  const search = userSearch(root, maxResults, () => !found?.length || isEntered);
+  /** Whether results may appear at once, because the user has no row to click on or has pressed Enter. */
+  const canShowAtOnce = () => !found?.length || isEntered;
+  const search = userSearch(root, maxResults, canShowAtOnce);
   let container: HTMLElement | undefined;
   let query = "";
   /** Undefined until the first answer. */
@@ -62,7 +64,7 @@ export function createView(root: RootScope): View<"Search"> {
 
   function openCurrent(): void {
     isEntered = isOutdated;
-    // The user may have done something else since.
+    // If the user has done something else since they pressed Enter, nothing may open.
     if (isOutdated || !isAwaiting()) return;
     const user = found?.[current];
     if (user) return void root.$broadcast("OpenPrivate", [user.UIN]);

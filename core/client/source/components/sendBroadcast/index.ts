@@ -10,7 +10,7 @@ import { toCrlf } from "../../service/outbox/outgoingBody.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { PersistedRecord, PersistedText } from "../../service/persistedText.ts";
 import type { View } from "../../service/views.ts";
-import { dateTimeField, isInFuture } from "../../ui/dateTimeField.ts";
+import { dateTimeField, ensureFuture } from "../../ui/dateTimeField.ts";
 import { emptyState, icon, toolButton } from "../../ui/elements.ts";
 import { checkbox, selectField } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
@@ -124,7 +124,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     }
     const broadcast = {
       UsersList: [...recipients.chosen].sort((a, b) => a - b).join(),
-      ActualTo: ovService.formatDate(isInFuture(expires, ...lastMinute), "dd.mm.yyyy.hh.nn"),
+      ActualTo: ovService.formatDate(ensureFuture(expires, ...lastMinute), "dd.mm.yyyy.hh.nn"),
       MsgType: kind,
       ReadingNotify: wantsReceipt,
       Msg: toCrlf(written),
@@ -178,7 +178,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
         draw();
       },
     })}
-      ${dateTimeField("actualTo", ovService.Lang(633), isInFuture(expires, ...lastMinute), (moment) => {
+      ${dateTimeField("actualTo", ovService.Lang(633), ensureFuture(expires, ...lastMinute), (moment) => {
         expires = moment;
         draw();
       })}

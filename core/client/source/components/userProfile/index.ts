@@ -47,7 +47,10 @@ export function createView(root: RootScope): View<"UserProfile"> {
   let saving: AnswerCallback<ServerMessages[typeof CMD.sc_users_changeid_data]> | undefined;
   /** Changes that the server hasn't confirmed yet. If they got lost, the page restores them. */
   const unconfirmed = new PersistedRecord<Shown["typed"]>(root, "UserProfile");
-  /** Whether such changes were restored. They are discarded when the user leaves the page, like all unsaved changes. */
+  /**
+   * Whether unconfirmed changes were restored. They are discarded when the user leaves the page, like all unsaved
+   * changes.
+   */
   let isRestored = false;
   const picture = profilePicture(root, draw);
 
@@ -185,14 +188,14 @@ export function createView(root: RootScope): View<"UserProfile"> {
 
   function row(field: ProfileField, profile: Profile, isEditable: boolean): Content {
     const { name, choices, isDate, fixed, always } = field;
-    const told = toText(profile[name]);
-    const value = isDate ? ovService.birthday(told) : told;
+    const stored = toText(profile[name]);
+    const value = isDate ? ovService.birthday(stored) : stored;
     const label = labelOf(field);
     if (!isEditable || fixed) {
       const isEmpty = value === "" || value === "0";
       if (isEmpty && (!always || fixed)) return nothing;
-      const said = choices?.().find(({ id }) => id === value)?.value ?? value;
-      return html`<div id="up${name}" class="ov-setting"><span>${label}</span><span class="ov-value">${shortName(said) || "—"}</span></div>`;
+      const shownValue = choices?.().find(({ id }) => id === value)?.value ?? value;
+      return html`<div id="up${name}" class="ov-setting"><span>${label}</span><span class="ov-value">${shortName(shownValue) || "—"}</span></div>`;
     }
     const id = `up${name}`;
     if (choices) {
@@ -285,8 +288,10 @@ function group(title: string, fields: readonly Content[]): Content {
 const facts = ["Client", "MAC", "CID", "NetName", "Reflink", "IP", "UserAgent", "HardwareID"] as const;
 
 function fact(name: (typeof facts)[number], value: string): TemplateResult {
-  const whereIs = ovConst.ClientSettings.IpLocationPage;
-  const isPlace = name === "IP" && value !== "" && /^https?:/i.test(whereIs);
-  const said = isPlace ? html`<a href=${whereIs + encodeURIComponent(value)} target="_blank">${value}</a>` : value;
-  return html`${name.padEnd(10)}: ${said}${"\n"}`;
+  const locationPage = ovConst.ClientSettings.IpLocationPage;
+  const hasLink = name === "IP" && value !== "" && /^https?:/i.test(locationPage);
+  const content = hasLink
+    ? html`<a href=${locationPage + encodeURIComponent(value)} target="_blank">${value}</a>`
+    : value;
+  return html`${name.padEnd(10)}: ${content}${"\n"}`;
 }

@@ -17,10 +17,10 @@ interface Request {
   /** False if the user has closed the dialog in the meantime. */
   isWanted: boolean;
   /**
-   * The dialog that was open at the time of the request. The new one only opens if that hasn't changed. Undefined if it
-   * opened immediately.
+   * The dialog that was open at the time of the request. The requested one only opens if that hasn't changed. Undefined
+   * if it opened immediately, or is only added to the list.
    */
-  replaces: string | undefined;
+  previousDialog: string | undefined;
 }
 
 type Grant = ServerMessages[typeof CMD.sc_grant_private_access];
@@ -53,17 +53,17 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
   /** People whose dialog was requested in the previous session, without a response. */
   let unanswered: ReadonlySet<number> = new Set();
 
-  function requestDialog(uin: number, replaces?: string): void {
+  function requestDialog(uin: number, previousDialog?: string): void {
     const requests = pending.get(uin) ?? [];
     if (requests.at(-1)?.isWanted) return;
-    pending.set(uin, [...requests, { isWanted: true, replaces }]);
+    pending.set(uin, [...requests, { isWanted: true, previousDialog }]);
     root.SendCMDToServer([CMD.cs_private_request, ovConst.SessionID, uin, ovConst.Lang]);
   }
 
   function open(uin: number, opened?: OpenedCallback): void {
     if (ovService.IM(uin)) return;
     if (opened) {
-      const others = waitingFor(uin).filter(({ replaceTag }) => !replaceTag || replaceTag !== opened.replaceTag);
+      const others = pendingCallbacks(uin).filter(({ replaceTag }) => !replaceTag || replaceTag !== opened.replaceTag);
       callbacks.set(uin, [...others, opened]);
     }
     // Without the right to open dialogs, the user has to wait for the server.
@@ -73,7 +73,8 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     else awaitResult();
   }
 
-  function waitingFor(uin: number): OpenedCallback[] {
+  /** Returns the callbacks that wait for this dialog to open, without the expired ones. */
+  function pendingCallbacks(uin: number): OpenedCallback[] {
     return (callbacks.get(uin) ?? []).filter(({ expiresAt = Number.POSITIVE_INFINITY }) => expiresAt > Date.now());
   }
 
@@ -101,7 +102,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     if (list.isCurrent(UIN)) isReadingNewest(root, inFront) && list.readToEnd(UIN);
     else if (!request)
       openOrOffer(root, () => show(dialog), text("news.goOn", dialog.info.DisplayName || String(UIN)), "dialog");
-    else if (request.replaces === inFront) show(dialog);
+    else if (request.previousDialog === inFront) show(dialog);
     if (HelloMsg && !wasOpen) root.$broadcast("addCustomMSG", [{ UIN, Text: HelloMsg }]);
   }
 
@@ -134,7 +135,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
       },
     ]);
     dialog.messages.show(isHistoryEnabled("UIN"), unread);
-    const [next, ...others] = waitingFor(UIN);
+    const [next, ...others] = pendingCallbacks(UIN);
     callbacks.set(UIN, others);
     next?.();
   }
@@ -164,7 +165,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
       for (const [uin, requests] of pending) {
         pending.set(
           uin,
-          requests.filter(({ replaces }) => replaces === undefined),
+          requests.filter(({ previousDialog }) => previousDialog === undefined),
         );
       }
     },
