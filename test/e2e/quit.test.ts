@@ -25,7 +25,7 @@ test("quits with Alt+X after a question, even if nothing can be stored", async (
 
   await page.waitForFunction(() => ovComponents.root.userStorage.hasWriteFailed);
   await page.keyboard.press("Alt+KeyX");
-  await page.getByText("not sent yet will be lost").waitFor();
+  await page.getByText("If you quit now, they are lost").waitFor();
   await page.getByText("Exit from chat?").waitFor();
   assert.equal(server.clients("ann").length, 1);
   await page.keyboard.press("Enter");
