@@ -1,6 +1,6 @@
 /**
- * User rights. The server sends them as a text of "0" and "1", in which each number is a position, starting at 1. In the
- * names, `TxtCh` and `TxtConf` are conferences, and `Priv` are private dialogs.
+ * User rights. The server sends them as a text of "0" and "1", in which each number is a position, starting at 1. In
+ * the names, `TxtCh` and `TxtConf` are conferences, and `Priv` are private dialogs.
  */
 export const RS = {
   QLogin: 1,

@@ -23,7 +23,8 @@ let isListening = false;
 
 /**
  * Returns a function that searches for people on the server. It leaves out the user, and only the latest search gets a
- * result. Unless `canShowAtOnce` returns true, the result waits until the pointer is idle, so that no row moves under it.
+ * result. Unless `canShowAtOnce` returns true, the result waits until the pointer is idle, so that no row moves under
+ * it.
  */
 export function userSearch(
   root: RootScope,
