@@ -27,12 +27,12 @@ function folder(t: TestContext): string {
 }
 
 /** Returns the content of each file below a folder, by path. */
-const content = (place: string): Record<string, string> =>
+const content = (root: string): Record<string, string> =>
   Object.fromEntries(
-    readdirSync(place, { withFileTypes: true, recursive: true })
+    readdirSync(root, { withFileTypes: true, recursive: true })
       .map((entry) => join(entry.parentPath, entry.name))
       .sort()
-      .map((path) => [relative(place, path), readText(path)]),
+      .map((path) => [relative(root, path), readText(path)]),
   );
 
 function readText(path: string): string {
@@ -45,14 +45,14 @@ function readText(path: string): string {
 }
 
 /** Starts the receiving side, which expects one sender. */
-function expectFiles(t: TestContext, place: string, files: OfferedFile[], folders: string[] = []) {
+function expectFiles(t: TestContext, root: string, files: OfferedFile[], folders: string[] = []) {
   const server = new OvFtpServer(() => ({ control: range, data: range }));
   t.after(() => server.stop());
   const { promise: ended, resolve: closeConnection } = Promise.withResolvers<boolean>();
   const failures: string[] = [];
   const failed = (cause: string): void => void failures.push(cause);
   const offered = new OfferedFiles({ files, folders });
-  const port = server.addUser({ uin: sender, folder: place, offered, closeConnection, failed });
+  const port = server.addUser({ uin: sender, folder: root, offered, closeConnection, failed });
   return { server, port, ended, failures, offered };
 }
 
@@ -69,10 +69,10 @@ test("transfers files and folders directly, without replacing any", async (t) =>
   writeFileSync(join(to, "Photos/a.jpg"), "mine");
   writeFileSync(join(to, "notes.txt"), "my notes");
 
-  const told: [code: string, ...args: unknown[]][] = [];
+  const commands: [code: string, ...args: unknown[]][] = [];
   const messages: unknown[][] = [];
   const upload = new DirectUpload(
-    (...command) => told.push(command),
+    (...command) => commands.push(command),
     (...message) => messages.push(message),
   );
   // If the user logs out while the folders are read, the files must not be offered in the next user's name.
@@ -100,8 +100,8 @@ test("transfers files and folders directly, without replacing any", async (t) =>
     ]);
   assert.deepEqual(rest, Object.fromEntries(expected));
 
-  assert.equal(told.filter(([code]) => code === CMD.cs_files_internal_sended_ok_idx).length, 203);
-  assert.deepEqual(told.at(-1), [CMD.cs_files_success_recieved, receiver]);
+  assert.equal(commands.filter(([code]) => code === CMD.cs_files_internal_sended_ok_idx).length, 203);
+  assert.deepEqual(commands.at(-1), [CMD.cs_files_success_recieved, receiver]);
   assert.equal(messages.at(-1)?.[0], CMD.ec_file_direct_upload_complete);
   assert.equal(upload.isUnderWay, false);
   await assert.rejects(once(connect(Port, "127.0.0.1"), "connect"), "the port is closed after the transfer");
@@ -128,7 +128,11 @@ test("accepts only the expected sender and the files that were accepted", async 
   await assert.rejects(CreateFtpConnection({ ...login, login: "9", pwd: "9" }), /530/);
   await assert.rejects(CreateFtpConnection({ ...login, login: "7", pwd: "8" }), /530/);
   const connection = await CreateFtpConnection({ ...login, login: "7", pwd: "7" });
-  await assert.rejects(CreateFtpConnection({ ...login, login: "7", pwd: "7" }), /530/, "the place is taken");
+  await assert.rejects(
+    CreateFtpConnection({ ...login, login: "7", pwd: "7" }),
+    /530/,
+    "the sender is already connected",
+  );
   await assert.rejects(connection.fileList("/"), /502/);
   const large = join(folder(t), "large");
   writeFileSync(large, Buffer.alloc(1_000_000));

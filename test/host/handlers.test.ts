@@ -23,21 +23,21 @@ let settings: ClientSettings;
 /** The addresses from which the host searches for servers. */
 let addresses: string[];
 /** The messages that the host has sent without a request. */
-let told: HostMessage[];
+let messages: HostMessage[];
 
 beforeEach(() => {
   profile = freshProfile();
   profile.start();
   login = undefined;
   addresses = [];
-  told = [];
+  messages = [];
   ask = startHost();
 });
 afterEach(() => profile.remove());
 
 /** Creates the handlers like a start of the client: the profile stays, the IDs in the server list are new. */
 function startHost(): typeof ask {
-  const send: HostContext["send"] = (...message) => void told.push(message);
+  const send: HostContext["send"] = (...message) => void messages.push(message);
   const host: HostContext = { settings: loadClientSettings(), servers: {}, send, setLanguage: () => {} };
   settings = host.settings;
   const handlers = {
@@ -67,9 +67,9 @@ test("takes only the name of a saved server from network answers", async () => {
   });
   addresses = ["127.0.1.1"];
   await ask(CMD.ce_get_server_list);
-  while (told.length < 2) await pause(10);
+  while (messages.length < 2) await pause(10);
   network.close();
-  const list = structuredClone(told[1]?.[1]) as Record<string, ServerEntry>;
+  const list = structuredClone(messages[1]?.[1]) as Record<string, ServerEntry>;
   const { ServHost, AltHost, ServPass, Secured } = list[ID]!;
   assert.deepEqual([ServHost, AltHost, ServPass, Secured], ["127.0.1.255", "", "gate word", 0]);
   assert.equal(list[ID]?.ServName, ServName.slice(0, 200));

@@ -15,13 +15,13 @@ export interface TestHost {
   host: PluginHost;
   profile: string;
   /** All messages that the window has received. */
-  told: PluginEnvelope[];
+  received: PluginEnvelope[];
   /** Sends a request of the window. */
   ask<T extends keyof PluginCalls>(type: T, payload: object, pluginId?: string): Promise<PluginCalls[T]["answer"]>;
   /** Sends a message to a plugin's process, like one of its screens does. */
   say(pluginId: string, type: string, payload?: unknown): void;
   /** Resolves with the payload of the next message of this type for the window. */
-  hears(pluginId: string, type: string): Promise<unknown>;
+  nextMessage(pluginId: string, type: string): Promise<unknown>;
   /** Packs the files, installs the package and enables the plugin. */
   install(files: Record<string, string>): Promise<string>;
 }
@@ -34,7 +34,7 @@ export function profileFolder(t: TestContext): string {
 
 export function startPluginHost(t: TestContext, options: Partial<PluginHostOptions> = {}): TestHost {
   const profile = options.profileRoot ?? profileFolder(t);
-  const told: PluginEnvelope[] = [];
+  const received: PluginEnvelope[] = [];
   const requests = new PluginRequests();
   let asked = 0;
   let chosen = "";
@@ -44,7 +44,7 @@ export function startPluginHost(t: TestContext, options: Partial<PluginHostOptio
     processFactory: utilityProcess.fork as unknown as ForkProcess,
     showOpenDialog: async () => ({ filePaths: chosen ? [chosen] : [] }),
     ...options,
-    toRender: (envelope) => void (requests.settle(structuredClone(envelope)) || told.push(envelope)),
+    toRender: (envelope) => void (requests.settle(structuredClone(envelope)) || received.push(envelope)),
   });
   t.after(() => host.shutdownAll(0));
 
@@ -56,16 +56,16 @@ export function startPluginHost(t: TestContext, options: Partial<PluginHostOptio
   return {
     host,
     profile,
-    told,
+    received,
     ask,
     say: (pluginId, type, payload) => host.onRenderMessage({ pluginId, src: "ui", dst: "bg", type, payload }),
-    async hears(pluginId, type) {
+    async nextMessage(pluginId, type) {
       const isIt = (envelope: PluginEnvelope): boolean => envelope.pluginId === pluginId && envelope.type === type;
-      for (let tries = 0; !told.some(isIt); tries++) {
+      for (let tries = 0; !received.some(isIt); tries++) {
         if (tries > 4000) throw new Error(`The window never heard "${type}" of ${pluginId}`);
         await wait(5);
       }
-      return told.splice(told.findIndex(isIt), 1)[0]?.payload;
+      return received.splice(received.findIndex(isIt), 1)[0]?.payload;
     },
     async install(files) {
       chosen = packageOf(profile, files);

@@ -92,7 +92,7 @@ test("runs only the packages on the organisation's list", async (t) => {
 });
 
 test("changes nothing if a package can't be installed", async (t) => {
-  const { host, profile, install, say, hears } = startPluginHost(t);
+  const { host, profile, install, say, nextMessage } = startPluginHost(t);
   const running = await install(backgroundPlugin("running", `return { onMessage: () => send("here") }`));
   await install(clock("1.0"));
   const registry = readFileSync(join(profile, "plugins.json"), "utf8");
@@ -125,7 +125,7 @@ test("changes nothing if a package can't be installed", async (t) => {
   }
   assert.ok(!existsSync(join(profile, ".plugin-install/evil.txt")));
   say(running, "are you there?");
-  await hears(running, "here");
+  await nextMessage(running, "here");
 
   // If the registry can't be written, the new code is already in place and has to be removed again.
   mkdirSync(join(profile, "plugins.json.tmp"));

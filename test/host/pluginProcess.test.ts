@@ -21,16 +21,16 @@ test("starts a plugin's process on demand, and stops it when idle", async (t) =>
   assert.equal(client.host.processes.get(id), undefined);
   const date = new Date(0);
   client.say(id, "ping", { date });
-  assert.deepEqual(await client.hears(id, "pong"), ["ping", { date }]);
+  assert.deepEqual(await client.nextMessage(id, "pong"), ["ping", { date }]);
   assert.equal(client.host.health.get(id)?.state, "running");
   const { state, lastError } = (await endOf(client, id)) ?? {};
   assert.deepEqual([state, lastError], ["inactive", ""]);
 
   client.say(id, "again");
-  await client.hears(id, "pong");
+  await client.nextMessage(id, "pong");
   void client.host.processes.stop(id, 5000);
   client.say(id, "just while it ends");
-  assert.deepEqual(await client.hears(id, "pong"), ["just while it ends", undefined]);
+  assert.deepEqual(await client.nextMessage(id, "pong"), ["just while it ends", undefined]);
 
   const enable = (enabled: boolean) => client.ask("manager.enable", { id, enabled, lang: "en" });
   await Promise.all([enable(false), enable(true)]);
@@ -42,13 +42,13 @@ test("starts a plugin's process on demand, and stops it when idle", async (t) =>
 
 test("keeps a process that is busy or has to stay", async (t) => {
   const client = startPluginHost(t, { idleMs: 100 });
-  const { host, say, hears } = client;
+  const { host, say, nextMessage } = client;
   const id = await client.install(
     backgroundPlugin("busy", `return { onMessage: ({ payload }) => { lifecycle(payload); send("set") } }`),
   );
   host.activator.setKeepAlive(id, true);
   say(id, "state", { busy: true });
-  await hears(id, "set");
+  await nextMessage(id, "set");
   await wait(300);
   host.activator.setKeepAlive(id, false);
   await wait(300);
@@ -59,20 +59,20 @@ test("keeps a process that is busy or has to stay", async (t) => {
 
 test("keeps a process while the user sees its message", async (t) => {
   const client = startPluginHost(t, { idleMs: 100 });
-  const { host, told, say, hears } = client;
+  const { host, received, say, nextMessage } = client;
   const id = await client.install(
     backgroundPlugin("asking", `return { onMessage: () => host.alert("Look!").then(() => send("closed")) }`),
   );
   const ask = async (): Promise<string> => {
     host.activator.setKeepAlive(id, true);
     say(id, "ask");
-    while (!told.some(({ type }) => type === "alert")) await wait(5);
+    while (!received.some(({ type }) => type === "alert")) await wait(5);
     host.activator.setKeepAlive(id, false);
     await wait(300);
-    return told.splice(0).find(({ type }) => type === "alert")?.reqId ?? "";
+    return received.splice(0).find(({ type }) => type === "alert")?.reqId ?? "";
   };
   host.onRenderMessage({ pluginId: id, src: "ui", dst: "bg", type: "ack", reqId: await ask() });
-  await hears(id, "closed");
+  await nextMessage(id, "closed");
   assert.equal((await endOf(client, id))?.state, "inactive");
 
   // A reloaded window no longer shows the message.
@@ -112,5 +112,5 @@ test("stops a harmful plugin, and reports the reason", async (t) => {
       assert.match(`${health.reason} ${health.lastError} ${health.lastOutput}`, reason, harm);
     }),
   );
-  assert.ok(client.told.length < 12_000, "the window is not flooded");
+  assert.ok(client.received.length < 12_000, "the window is not flooded");
 });

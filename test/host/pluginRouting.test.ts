@@ -8,7 +8,7 @@ import { backgroundPlugin, startPluginHost } from "./pluginHost.ts";
 
 const reader = { capabilities: ["chatMessages"] };
 
-/** A background script that calls the host or posts a raw message as told by `say`, and sends back the result. */
+/** A background script that calls the host or posts a raw message, as requested with `say`, and returns the result. */
 const puppet = `
   const port = process.parentPort;
   return {
@@ -24,10 +24,10 @@ const puppet = `
 
 test("passes messages only to plugins that may read them", async (t) => {
   const client = startPluginHost(t);
-  const { host, say, hears, install, ask, told } = client;
+  const { host, say, nextMessage, install, ask, received } = client;
   const call = async (id: string, ...payload: unknown[]): Promise<unknown> => {
     say(id, "call", payload);
-    return hears(id, "answer");
+    return nextMessage(id, "answer");
   };
   const deaf = await install(backgroundPlugin("deaf", puppet));
   for (const name of ["get", "subscribe", "clearNotes"]) {
@@ -36,14 +36,14 @@ test("passes messages only to plugins that may read them", async (t) => {
   host.registry.upsert(deaf, { messageStream: true });
   say(deaf, "message.rendered", { dialogId: "UIN-1", items: [] });
   assert.equal(await call(deaf, "storage", "set", "after", 1), 1);
-  assert.ok(!told.some(({ type }) => type === "got"));
+  assert.ok(!received.some(({ type }) => type === "got"));
 
   const id = await install(backgroundPlugin("reader", puppet, reader));
   assert.equal(await call(id, "message", "subscribe"), true);
   say(id, "message.rendered", { dialogId: "UIN-1", items: [1] });
-  assert.deepEqual(await hears(id, "got"), ["message.rendered", { dialogId: "UIN-1", items: [1] }]);
+  assert.deepEqual(await nextMessage(id, "got"), ["message.rendered", { dialogId: "UIN-1", items: [1] }]);
   say(id, "call", ["message", "get", "UIN-1", 5]);
-  assert.deepEqual(await hears(id, "message.get"), { dialogId: "UIN-1", msgIdx: 5 });
+  assert.deepEqual(await nextMessage(id, "message.get"), { dialogId: "UIN-1", msgIdx: 5 });
 
   // The next dialog starts the process once. After an update without the capability, the plugin no longer reads
   // messages.
@@ -51,7 +51,7 @@ test("passes messages only to plugins that may read them", async (t) => {
   const show = (dialogId: string, composerAvailable = true) =>
     host.onRenderMessage({ src: "ui", dst: "host", type: "context.changed", payload: { dialogId, composerAvailable } });
   show("UIN-2");
-  assert.deepEqual(await hears(id, "got"), ["context.changed", { dialogId: "UIN-2", composerAvailable: true }]);
+  assert.deepEqual(await nextMessage(id, "got"), ["context.changed", { dialogId: "UIN-2", composerAvailable: true }]);
   await host.processes.stop(id, 2000);
   show("UIN-2", false);
   assert.equal(host.processes.get(id), undefined);
@@ -62,29 +62,29 @@ test("passes messages only to plugins that may read them", async (t) => {
 });
 
 test("ignores messages that a plugin sends in another's name", async (t) => {
-  const { host, say, hears, install, told } = startPluginHost(t);
+  const { host, say, nextMessage, install, received } = startPluginHost(t);
   const [victim, rogue] = [
     await install(backgroundPlugin("victim", puppet)),
     await install(backgroundPlugin("rogue", puppet)),
   ];
   const question = host.processes.request(victim, "diagnostics.collect");
   say(rogue, "ready?");
-  await hears(rogue, "got");
-  told.length = 0;
+  await nextMessage(rogue, "got");
+  received.length = 0;
   const post = (payload: object): void => say(rogue, "post", { pluginId: rogue, ...payload });
   post({ dst: "host", type: "ack", reqId: "host-victim-1", payload: "all is well" });
   // The IDs of the window's own requests are just as easy to guess.
   post({ dst: "ui", type: "ack", reqId: "plugin-1-1", payload: [] });
   for (const type of ["activate", "deactivate", "message.stream"]) post({ dst: "ui", type, payload: { id: victim } });
   post({ dst: "ui", type: "last" });
-  await hears(rogue, "last");
-  assert.deepEqual(told, []);
+  await nextMessage(rogue, "last");
+  assert.deepEqual(received, []);
   await host.processes.stop(victim, 0);
   await assert.rejects(question, { message: "plugin process is stopped" });
 });
 
 test("starts the other plugins if one can't be started", async (t) => {
-  const { host, ask, install, hears } = startPluginHost(t);
+  const { host, ask, install, nextMessage } = startPluginHost(t);
   const texts = { "i18n/en.json": '{"title":"Clock","day":"Day"}', "i18n/uk.json": '{"title":"Годинник"}' };
   const names = { name: "@i18n:title", capabilities: ["@i18n:day", "@i18n:none"] };
   for (const id of ["first", "second"]) await install({ ...backgroundPlugin(id, "", names), ...texts });
@@ -94,16 +94,18 @@ test("starts the other plugins if one can't be started", async (t) => {
   host.options.processFactory = () => {
     throw new Error("no more processes");
   };
-  await hears("second", "activate");
+  await nextMessage("second", "activate");
   const [first, second] = await ask("manager.activateEnabled", { lang: "uk" });
   assert.deepEqual([first?.health.state, second?.health.state], ["error", "active"]);
   assert.equal(host.health.get("first")?.lastError, "no more processes");
-  const { manifest } = (await hears("second", "activate")) as { manifest: { name: string; capabilities: string[] } };
+  const { manifest } = (await nextMessage("second", "activate")) as {
+    manifest: { name: string; capabilities: string[] };
+  };
   assert.deepEqual([manifest.name, ...manifest.capabilities], ["Годинник", "Day", "none"]);
 });
 
 test("downloads files only into the plugin's own folders", async (t) => {
-  const { host, install, ask, hears } = startPluginHost(t);
+  const { host, install, ask, nextMessage } = startPluginHost(t);
   const id = await install(backgroundPlugin("loader", ""));
   const server = createServer(({ url }, answer) => {
     if (url === "/cut") answer.writeHead(200, { "Content-Length": 100 }).write("half", () => answer.destroy());
@@ -124,11 +126,11 @@ test("downloads files only into the plugin's own folders", async (t) => {
     ["/missing", 404],
   ] as const) {
     await load(path, join(folder, "file"));
-    assert.deepEqual(await hears(id, "svc.download.done"), { id: path, path: join(folder, "file"), status });
+    assert.deepEqual(await nextMessage(id, "svc.download.done"), { id: path, path: join(folder, "file"), status });
     assert.equal(readFileSync(join(folder, "file"), "utf8"), `this is ${path}`);
   }
   await load("/cut", join(folder, "file"));
-  const { error } = (await hears(id, "svc.download.error")) as { error: string };
+  const { error } = (await nextMessage(id, "svc.download.error")) as { error: string };
   assert.match(error, /aborted|premature/i);
   assert.deepEqual(readdirSync(folder), ["file"]);
   assert.equal(readFileSync(join(folder, "file"), "utf8"), "this is /missing");

@@ -49,7 +49,7 @@ test("finds only the running client of the same profile", async (t) => {
 
 test("restores the window's position if a display still covers it", () => {
   const display = { x: 0, y: 0, width: 1920, height: 1080 };
-  const cases: [saved: SavedBounds, place: object][] = [
+  const cases: [saved: SavedBounds, expected: object][] = [
     [{}, {}],
     [{ size: [800, 500] }, { width: 800, height: 500 }],
     [{ position: [50, 60] }, { x: 50, y: 60 }],
@@ -70,10 +70,10 @@ test("restores the window's position if a display still covers it", () => {
     // The display of the saved position is no longer connected.
     [{ position: [1920, 60], size: [800, 500] }, {}],
   ];
-  for (const [saved, place] of cases)
+  for (const [saved, expected] of cases)
     assert.deepEqual(
       chooseBounds(saved, () => display),
-      place,
+      expected,
       JSON.stringify(saved),
     );
 });

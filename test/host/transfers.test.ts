@@ -49,16 +49,16 @@ async function begin(t: TestContext) {
     rmSync(folder, { recursive: true });
   });
 
-  const heard: HostMessage[] = [];
+  const messages: HostMessage[] = [];
   const waiting = new Map<string, (data: never) => void>();
   const send = (...[code, data]: HostMessage): void => {
-    heard.push([code, data] as HostMessage);
+    messages.push([code, data] as HostMessage);
     waiting.get(code)?.(data as never);
   };
   /** Resolves with the data of the next message of this code. */
   const next = <C extends keyof HostMessages>(code: C): Promise<HostMessages[C]> =>
     new Promise((resolve) => waiting.set(code, resolve));
-  const count = (code: string): number => heard.filter(([heard]) => heard === code).length;
+  const count = (code: string): number => messages.filter(([sent]) => sent === code).length;
 
   const write = (name: string, content: Buffer): string => {
     writeFileSync(join(folder, name), content);
@@ -130,13 +130,13 @@ test("continues an upload in the user's next session", async (t) => {
   // If the computer changes to another network, the old connection doesn't report its end.
   t.mock.timers.enable({ apis: ["setInterval", "Date"] });
   let sid = "before";
-  const held = new Promise<void>((resolve) => {
+  const requested = new Promise<void>((resolve) => {
     server.disturb("uploading", { late: () => new Promise<void>(() => resolve()) });
   });
   const sent = next(CMD.ec_file_upload_complete);
   const uploads = startUploads({ ...stage, session: () => ({ ...login, keys: { ...keys, sid } }) }, "stream");
   uploads.check(write("second.bin", Buffer.from("second")), { owner: "ChatFrame" });
-  await held;
+  await requested;
   sid = keys.sid;
   t.mock.timers.tick(20_000);
   await sent;
@@ -230,9 +230,9 @@ test("replaces an older file only after a complete download", async (t) => {
   ];
   for (const [reason, url, mishap, size] of failures) {
     if (mishap) server.disturb("files", mishap);
-    const told = next(CMD.ec_error);
+    const reported = next(CMD.ec_error);
     await assert.rejects(downloads.download(url, old, "", { size }));
-    const { code, msg } = await told;
+    const { code, msg } = await reported;
     assert.equal(code, errHost.eFileDownload);
     assert.match(msg, reason);
   }
@@ -251,9 +251,9 @@ test("replaces an older file only after a complete download", async (t) => {
   assert.equal(count(CMD.ec_file_download_complete), 2);
 
   // While a file is being downloaded, another one can't get the same name.
-  const coming = downloads.download(url, join(folder, "film.bin"));
+  const download = downloads.download(url, join(folder, "film.bin"));
   assert.equal(await uniqueName(folder, "film.bin"), "film (1).bin");
-  await coming;
+  await download;
 });
 
 test("uploads the other files of a folder if one can't be read", async (t) => {

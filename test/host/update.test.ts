@@ -15,14 +15,14 @@ const program = (text: string): Record<string, string> => ({
 function installation(t: TestContext, installed: Record<string, string>, archive?: Buffer): UpdatePaths {
   const folder = mkdtempSync(join(tmpdir(), "orvane-update-"));
   t.after(() => rmSync(folder, { recursive: true }));
-  const places = { resources: join(folder, "resources"), archive: join(folder, "new.zip"), temp: join(folder, "temp") };
-  mkdirSync(places.resources);
+  const paths = { resources: join(folder, "resources"), archive: join(folder, "new.zip"), temp: join(folder, "temp") };
+  mkdirSync(paths.resources);
   for (const [name, text] of Object.entries(installed)) {
-    mkdirSync(join(places.resources, name, ".."), { recursive: true });
-    writeFileSync(join(places.resources, name), text);
+    mkdirSync(join(paths.resources, name, ".."), { recursive: true });
+    writeFileSync(join(paths.resources, name), text);
   }
-  if (archive) writeFileSync(places.archive, archive);
-  return places;
+  if (archive) writeFileSync(paths.archive, archive);
+  return paths;
 }
 
 function packed(files: Record<string, string>): Buffer {
@@ -35,16 +35,13 @@ const code = ({ resources }: UpdatePaths) => readFileSync(join(resources, "app/c
 
 test("replaces the program's code, and cleans up at the second start", async (t) => {
   const old = { ...program("old"), "app/core/gone.js": "", "app.asar": "packed", "app.asar.unpacked/native": "" };
-  const places = installation(t, old, packed(program("new")));
-  assert.equal(await installUpdate(places), "clear");
-  assert.equal(code(places), "new");
-  assert.ok(
-    !existsSync(join(places.resources, "app/core/gone.js")),
-    "no file of the old code stays among the new ones",
-  );
-  assert.equal(await removeLeftovers(places), "start");
-  assert.deepEqual(readdirSync(places.resources), ["app"]);
-  assert.ok(!existsSync(places.temp));
+  const paths = installation(t, old, packed(program("new")));
+  assert.equal(await installUpdate(paths), "clear");
+  assert.equal(code(paths), "new");
+  assert.ok(!existsSync(join(paths.resources, "app/core/gone.js")), "no file of the old code stays among the new ones");
+  assert.equal(await removeLeftovers(paths), "start");
+  assert.deepEqual(readdirSync(paths.resources), ["app"]);
+  assert.ok(!existsSync(paths.temp));
 });
 
 test("leaves a complete program after simultaneous updates", async (t) => {
@@ -52,8 +49,8 @@ test("leaves a complete program after simultaneous updates", async (t) => {
   const archive = packed({ ...program("new"), ...files });
   const one = installation(t, program("old"), archive);
   const other = { ...installation(t, {}, archive), resources: one.resources };
-  const update = async (places: UpdatePaths) => {
-    if ((await installUpdate(places)) === "clear") await removeLeftovers(places);
+  const update = async (paths: UpdatePaths) => {
+    if ((await installUpdate(paths)) === "clear") await removeLeftovers(paths);
   };
   await Promise.all([update(one), update(other)]);
   assert.deepEqual(readdirSync(one.resources), ["app"]);
@@ -75,18 +72,18 @@ test("leaves the program unchanged if the package is invalid", async (t) => {
     ),
   };
   for (const [name, archive] of Object.entries(bad)) {
-    const places = installation(t, program("old"), archive);
-    const end = await installUpdate(places);
+    const paths = installation(t, program("old"), archive);
+    const end = await installUpdate(paths);
     assert.ok(typeof end === "object", name);
     assert.match(end.problem, /^Update (file is corrupted and deleted|error restart app)/, name);
-    assert.equal(code(places), "old", name);
-    assert.ok(!existsSync(places.archive), `${name}: the next start must not try it again`);
-    assert.ok(!existsSync(join(places.temp, "../evil.js")), name);
+    assert.equal(code(paths), "old", name);
+    assert.ok(!existsSync(paths.archive), `${name}: the next start must not try it again`);
+    assert.ok(!existsSync(join(paths.temp, "../evil.js")), name);
   }
 });
 
 test("keeps the packed code until other code can start", async (t) => {
-  const places = installation(t, { "app.asar": "packed" });
-  assert.equal(await installUpdate(places), "start", "there is nothing to install");
-  assert.deepEqual(readdirSync(places.resources), ["app.asar"]);
+  const paths = installation(t, { "app.asar": "packed" });
+  assert.equal(await installUpdate(paths), "start", "there is nothing to install");
+  assert.deepEqual(readdirSync(paths.resources), ["app.asar"]);
 });

@@ -2,15 +2,15 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { Heartbeat } from "../../core/service/session/heartbeat.ts";
 
-/** Returns the pings that are sent, one every ten seconds. `heard` says at which seconds the server sends something. */
-function pings(seconds: number, heard: (second: number, asked: boolean) => boolean): string[] {
+/** Returns the pings that are sent, one every ten seconds. `hasTraffic` is whether the server then sends something. */
+function pings(seconds: number, hasTraffic: (second: number, asked: boolean) => boolean): string[] {
   const watch = new Heartbeat(0);
   const sent: string[] = [];
   for (let second = 10; second <= seconds; second += 10) {
     const kind = watch.nextPing(second * 1000);
     sent.push(kind);
     if (kind === "dead") break;
-    if (!heard(second, kind === "question")) continue;
+    if (!hasTraffic(second, kind === "question")) continue;
     if (kind === "question") watch.pongReceived();
     watch.trafficReceived(second * 1000 + 1);
   }

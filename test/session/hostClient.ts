@@ -46,8 +46,8 @@ export class HostClient {
     UniversalParser(CMD.Login, JSON.stringify(login), (text) => {
       answer = text;
     });
-    const [, ...kept] = answer.split("\r");
-    return kept as [string, string, string];
+    const [, ...stored] = answer.split("\r");
+    return stored as [string, string, string];
   }
 
   /** Sends a command like the page does. Returns the host's own answer, if there is one. */

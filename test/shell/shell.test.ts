@@ -267,7 +267,7 @@ test("disables browser shortcuts but passes their events to the page", async () 
   // Ctrl+C on a Dvorak keyboard, where the key's position is that of I.
   const copy = { key: "c", code: "KeyI", ctrlKey: true, bubbles: true, cancelable: true };
   await page.evaluate((copy) => document.body.dispatchEvent(new KeyboardEvent("keydown", copy)), copy);
-  const heard = await page.evaluate(() => events.filter(([code]) => !/Control|Alt/.test(`${code}`)));
+  const received = await page.evaluate(() => events.filter(([code]) => !/Control|Alt/.test(`${code}`)));
   const expected = [...silent.map((key) => [key.replace(/^\w+\+/, ""), true]), ["KeyN", false], ["KeyN", false]];
-  assert.deepEqual(heard, [...expected, ["KeyC", false], ["KeyI", false]]);
+  assert.deepEqual(received, [...expected, ["KeyC", false], ["KeyI", false]]);
 });
