@@ -35,7 +35,7 @@ export class RefusableEvent {
 export class WebContents extends EventEmitter {
   readonly session = session.defaultSession;
   /** Where the context menu was last requested. */
-  menuPlace = { x: 0, y: 0 };
+  menuPosition = { x: 0, y: 0 };
   readonly #preload: string | undefined;
   /** Large byte arrays of the message that is decoded next, by their names in it. */
   readonly #bytes = new Map<string, Buffer>();
@@ -247,7 +247,7 @@ export class WebContents extends EventEmitter {
         break;
       case "contextMenu": {
         const { selectionText, isEditable, x, y } = message[1];
-        this.menuPlace = { x, y };
+        this.menuPosition = { x, y };
         const editFlags = { canCut: isEditable && !!selectionText, canCopy: !!selectionText, canPaste: isEditable };
         const unknown = { misspelledWord: "", dictionarySuggestions: [] };
         this.emit("context-menu", new RefusableEvent(), { ...message[1], editFlags, ...unknown });

@@ -43,12 +43,12 @@ async function ask(call: string, options: object, box: Partial<Box>): Promise<ob
   }
   window.show();
   const question = { title, message, detail, buttons, defaultId, cancelId, ...(input === undefined ? {} : { input }) };
-  const put = () => window.webContents.ask("box", question).catch(() => undefined);
-  let answer = await put();
+  const showBox = () => window.webContents.ask("box", question).catch(() => undefined);
+  let answer = await showBox();
   // The browser's first page may be reloading.
   while (!answer && own && !own.isDestroyed()) {
     await wait(50);
-    answer = await put();
+    answer = await showBox();
   }
   own?.close();
   return answer ?? { response: cancelId, input: "" };

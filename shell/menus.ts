@@ -63,9 +63,9 @@ export class Menu {
   popup({ window = BrowserWindow.getAllWindows()[0], x, y, callback }: PopupOptions = {}): void {
     if (!window) return;
     const rows = this.items.filter(({ visible }) => visible);
-    const place = window.webContents.menuPlace;
+    const position = window.webContents.menuPosition;
     void window.webContents
-      .ask("menu", rows.map(describe), x ?? place.x, y ?? place.y)
+      .ask("menu", rows.map(describe), x ?? position.x, y ?? position.y)
       // The menu disappears if the page is left.
       .catch(() => -1)
       .then((choice) => {

@@ -65,8 +65,8 @@ export async function openPage(address: string, bounds: BrowserSettings["bounds"
 /** Opens another window from within the first page. Otherwise the browser would give it tabs and an address bar. */
 async function openAnother(browser: Browser, url: string, bounds: BrowserSettings["bounds"]): Promise<void> {
   const { x: left, y: top, width, height } = bounds;
-  const place = Object.entries({ left, top, width, height }).filter(([, value]) => value !== undefined);
-  const features = ["popup", "noopener", ...place.map((pair) => pair.join("="))].join();
+  const position = Object.entries({ left, top, width, height }).filter(([, value]) => value !== undefined);
+  const features = ["popup", "noopener", ...position.map((pair) => pair.join("="))].join();
   const expression = `orvaneShell.open(${JSON.stringify(url)}, ${JSON.stringify(features)})`;
   const { exceptionDetails } = await browser
     .send("Runtime.evaluate", { expression, userGesture: true }, firstPage)

@@ -36,13 +36,12 @@ const closeTarget = ({ browser, target }: OpenPage): void =>
 /** How long a busy desktop takes to minimize or restore a window. */
 const stateChangeTimeMs = 1000;
 
-type Stretch = [start: number, length: number];
+type Span = [start: number, length: number];
 
 /** Whether at least a quarter of the window is visible, which is enough to find it. */
-const isOnScreen = ([at, size]: Stretch, [start, room]: Stretch): boolean =>
+const isOnScreen = ([at, size]: Span, [start, room]: Span): boolean =>
   Math.min(at + size, start + room) - Math.max(at, start) >= size / 4;
-const moveInto = ([at, size]: Stretch, [start, room]: Stretch): number =>
-  Math.max(start, Math.min(at, start + room - size));
+const moveInto = ([at, size]: Span, [start, room]: Span): number => Math.max(start, Math.min(at, start + room - size));
 
 const windows = new Set<BrowserWindow>();
 
@@ -182,7 +181,7 @@ export class BrowserWindow extends EventEmitter {
     await wait(stateChangeTimeMs, undefined, { ref: false });
     if (this.#state !== "normal") return;
     const display = "[[screen.availLeft, screen.availWidth], [screen.availTop, screen.availHeight]]";
-    const [across, down] = (await this.webContents.executeJavaScript(display)) as [Stretch, Stretch];
+    const [across, down] = (await this.webContents.executeJavaScript(display)) as [Span, Span];
     await this.#updateState();
     const { x, y, width, height } = this.#bounds;
     if (isOnScreen([x, width], across) && isOnScreen([y, height], down)) return;

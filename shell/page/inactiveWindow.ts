@@ -57,6 +57,10 @@ export function followParentWindow(): void {
 /** After a pause of this length, the user may be looking at this window and expect their keystrokes to arrive. */
 const typingPauseMs = 1000;
 
+/**
+ * Installs the listeners that ignore keystrokes while the window is inactive. Calls `onActivated` when the user clicks
+ * into such a window.
+ */
 export function ignoreKeysUntilActive(onActivated?: () => void): void {
   let lastKey = performance.now();
   const ignoreEvent = (event: Event): void => {

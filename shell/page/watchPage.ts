@@ -97,14 +97,14 @@ declare class IdleDetector extends EventTarget {
 /** Reports the lock screen, and activity in other programs. */
 async function watchComputer(tell: Tell): Promise<void> {
   const detector = new IdleDetector();
-  const look = (): void => {
+  const report = (): void => {
     if (detector.screenState) tell("screenLock", detector.screenState === "locked");
     if (detector.userState === "active") tell("input");
   };
-  detector.addEventListener("change", look);
-  setInterval(look, 30_000);
+  detector.addEventListener("change", report);
+  setInterval(report, 30_000);
   await detector.start({ threshold: 60_000 });
-  look();
+  report();
 }
 
 /** Passes navigation to the host, except for reloads and steps within the page. */
@@ -160,8 +160,8 @@ function disableBrowserKeys(): void {
       const name = nameOf(event);
       const key = ctrl + name;
       const isReload = reloadKeys.has(key);
-      const isBrowsers = browserKeys.has(key) || (event.shiftKey && browserKeys.has(`${ctrl}Shift+${name}`));
-      if (isReload || isBrowsers) event.preventDefault();
+      const isBrowserKey = browserKeys.has(key) || (event.shiftKey && browserKeys.has(`${ctrl}Shift+${name}`));
+      if (isReload || isBrowserKey) event.preventDefault();
       // The browser's own reload would first ask the host, as when closing the window. Reloading with Shift is for
       // developers.
       if (isReload && event.shiftKey) location.reload();
@@ -178,10 +178,10 @@ function disableBrowserKeys(): void {
 function disableHistoryKeys(): void {
   // On macOS, these keys move the cursor by a word.
   const arrows = navigator.platform.startsWith("Mac") ? [] : ["ArrowLeft", "ArrowRight"];
-  const silence = (event: Event, isHistory: boolean) => isHistory && event.preventDefault();
+  const preventIf = (event: Event, isHistory: boolean) => isHistory && event.preventDefault();
   const options = { capture: true };
-  addEventListener("keydown", (event) => silence(event, event.altKey && arrows.includes(event.key)), options);
-  addEventListener("mouseup", (event) => silence(event, event.button > 2), options);
+  addEventListener("keydown", (event) => preventIf(event, event.altKey && arrows.includes(event.key)), options);
+  addEventListener("mouseup", (event) => preventIf(event, event.button > 2), options);
 }
 
 /**
