@@ -76,8 +76,8 @@ export function callRunningInstance(pidPath: string, order: "" | typeof quitOrde
 }
 
 /**
- * Listens for later starts with the same profile and calls `show` to bring the window forward. Returns undefined if no
- * port is free.
+ * Listens for later starts with the same profile. Calls `show` to bring the window forward, or `end` if a start on
+ * another desktop takes over. Returns undefined if no port is free.
  */
 export async function listenForStarts(
   pidPath: string,
@@ -89,8 +89,8 @@ export async function listenForStarts(
     socket.on("error", (failure) => warn(`localSRV.socket: ${failure.message}`));
     socket.once("data", (text) => {
       log(`localSRV: ${text}`);
-      const heard = text.toString();
-      const act = heard === id ? show : heard === id + quitOrder ? end : undefined;
+      const request = text.toString();
+      const act = request === id ? show : request === id + quitOrder ? end : undefined;
       socket.end(act ? "OK" : "FAIL");
       act?.();
     });

@@ -34,7 +34,7 @@ function open(timeout: number): void {
   let opened: DatabaseSync | undefined;
   try {
     // SQLite also opens a read-only file, and every write would fail later.
-    for (const place of [dirname(path), path]) accessSync(place, constants.W_OK);
+    for (const target of [dirname(path), path]) accessSync(target, constants.W_OK);
     opened = new sqlite.DatabaseSync(path, { timeout });
     opened.exec(`
       PRAGMA temp_store = MEMORY; PRAGMA locking_mode = EXCLUSIVE; PRAGMA synchronous = NORMAL;
@@ -345,7 +345,7 @@ export const DbWork = {
        * Deletes the default folders of users, which are named "UIN - NAME" below `folder`. Folders that the user has
        * chosen stay.
        */
-      forgetUsual: (folder: string): void =>
+      forgetDefaultFolders: (folder: string): void =>
         void run("DELETE FROM users_path WHERE instr(replace(path, '\\', '/'), ? || uin || ' - ') = 1", [
           folder.replace(/\/*$/, "/"),
         ]),
@@ -358,7 +358,7 @@ export const DbWork = {
         ["FullPathWithName", "sTimeStamp"],
       ),
       /** Called when another file is written to this path. */
-      forgetPlace: (path: string): void => void run("DELETE FROM files WHERE FullPathWithName = ?", [path]),
+      forgetPath: (path: string): void => void run("DELETE FROM files WHERE FullPathWithName = ?", [path]),
     },
   },
 };

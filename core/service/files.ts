@@ -55,13 +55,13 @@ export const typedFolder = (path: string): string =>
  * folder.
  */
 export async function makeFolder(path: string): Promise<void> {
-  const above = dirname(path);
-  const isThere = await access(path).then(
+  const parent = dirname(path);
+  const exists = await access(path).then(
     () => true,
     () => false,
   );
-  if (isThere || above === path) return;
-  await makeFolder(above);
+  if (exists || parent === path) return;
+  await makeFolder(parent);
   await mkdir(path).catch((failure: NodeJS.ErrnoException) => {
     if (failure.code !== "EEXIST") throw failure;
   });
@@ -90,16 +90,16 @@ export async function FileWalker<Item>(
   makeItem: (name: string, status: Stats, folder: string) => Item,
 ): Promise<Item[]> {
   const items: Item[] = [];
-  const walk = async (place: string): Promise<void> => {
-    const entries = await readdir(place, { withFileTypes: true }).catch(() => []);
+  const walk = async (path: string): Promise<void> => {
+    const entries = await readdir(path, { withFileTypes: true }).catch(() => []);
     while (entries.length) {
       const some = entries.splice(0, maxParallel);
-      const found = await Promise.all(some.map(({ name }) => stat(`${place}/${name}`).catch(() => undefined)));
+      const found = await Promise.all(some.map(({ name }) => stat(`${path}/${name}`).catch(() => undefined)));
       for (const [index, entry] of some.entries()) {
         const status = found[index];
         if (!status || (entry.isSymbolicLink() && status.isDirectory())) continue;
-        items.push(makeItem(entry.name, status, `${place}/`));
-        if (status.isDirectory()) await walk(`${place}/${entry.name}`);
+        items.push(makeItem(entry.name, status, `${path}/`));
+        if (status.isDirectory()) await walk(`${path}/${entry.name}`);
       }
     }
   };

@@ -44,8 +44,8 @@ export function macAddress(
  */
 export async function installationId(cacheFolder: string): Promise<string> {
   const { hardwareID } = DbWork.do.system;
-  const kept = hardwareID.get();
-  if (kept?.includes(".")) return kept;
+  const stored = hardwareID.get();
+  if (stored?.includes(".")) return stored;
   const id = `${await getHardwareID(cacheFolder)}.${RandomHash(7)}`;
   hardwareID.set(id);
   return id;
@@ -78,8 +78,8 @@ async function systemId(): Promise<string> {
 }
 
 async function loadOrCreateId(path: string): Promise<string> {
-  const kept = await readFile(path, "utf8").catch(() => "");
-  if (kept) return kept;
+  const stored = await readFile(path, "utf8").catch(() => "");
+  if (stored) return stored;
   const id = randomUUID().replaceAll("-", "");
   await WriteFile(path, id);
   return id;

@@ -4,7 +4,7 @@ import { OVPathes } from "../records.ts";
 /** Duration of each step of the blinking. */
 const BLINKTIMEOUT = 500;
 /** One cycle of the blinking. A stop takes effect only at steps with `canStop`. */
-const pass = [
+const blinkCycle = [
   { image: "empty", canStop: true },
   { image: "post", canStop: true },
   { image: "empty", canStop: true },
@@ -83,7 +83,7 @@ export class Tray {
   }
 
   #step(position: number): void {
-    const { image, canStop } = pass[position] ?? pass[0];
+    const { image, canStop } = blinkCycle[position] ?? blinkCycle[0];
     if (this.#breakBlink && canStop) {
       this.#breakBlink = false;
       this.#blinking = false;
@@ -91,6 +91,6 @@ export class Tray {
       return;
     }
     this.#icon?.setImage(this.#images[image]);
-    setTimeout(() => this.#step((position + 1) % pass.length), BLINKTIMEOUT).unref();
+    setTimeout(() => this.#step((position + 1) % blinkCycle.length), BLINKTIMEOUT).unref();
   }
 }

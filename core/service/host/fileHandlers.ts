@@ -47,8 +47,9 @@ export function fileHandlers(use: UseFiles) {
     [CMD.ce_bundlefiles_list]: (places, owner) => use(({ bundles }) => bundles.list(places, owner)),
     [CMD.ce_bundlefiles_hash]: (files, owner) => use(({ bundles }) => bundles.hash(files, owner)),
     [CMD.ce_bundlefiles_upload]: (files, owner) => use(({ bundles }) => bundles.upload(files, owner)),
-    [CMD.ce_lent_file_add]: (piece, name, path) => use(({ lent }) => lent.append(piece, name, path)),
-    [CMD.ce_lent_file_drop]: (path) => use(({ lent }) => lent.remove(path)),
+    [CMD.ce_lent_file_add]: (piece, name, path) =>
+      use(({ temporaryUploads }) => temporaryUploads.append(piece, name, path)),
+    [CMD.ce_lent_file_drop]: (path) => use(({ temporaryUploads }) => temporaryUploads.remove(path)),
 
     // Downloads
     [CMD.ce_file_download_url]: (url, file, automatic) =>

@@ -39,7 +39,7 @@ export function ftpHandlers({ settings, send }: HostContext, shell: Shell, windo
       const number = ++logins;
       const { ipNode: host = "", PortFTP: port = 0 } = OVServer;
       const opened = await CreateFtpConnection({ host, port, login, pwd }).catch(refuse);
-      // Meanwhile the page has opened another connection or left the file area.
+      // The page may have opened another connection or left the file area during the login.
       if (number !== logins) opened.close();
       else connection = opened;
       log(" Login to FTP server");

@@ -112,7 +112,7 @@ export function createNotifications(shell: Shell, window: BrowserWindow, tray: T
 
   const setBadge = (count: number): void => {
     msgCount = count;
-    // Debounces the badge, because many messages may arrive at once.
+    // Throttles the badge, because many messages may arrive at once.
     if (!isBadgePending) setTimeout(showBadge, badgeDelayMs);
     isBadgePending = true;
   };

@@ -73,10 +73,10 @@ export function bringForward(window: BrowserWindow): void {
   window.focus();
 }
 
-/** Returns the current arguments without those for updates, plus the one for the next start. */
-export function nextStartArguments(args: string[], steering: string): string[] {
+/** Returns the arguments for the next start: the given ones without the updater's switches, plus `nextSwitch`. */
+export function nextStartArguments(args: string[], nextSwitch: string): string[] {
   const update: string[] = [...Object.values(updateSwitches), ""];
-  return [...args.filter((argument) => !update.includes(argument.replace(/=.*/s, ""))), steering];
+  return [...args.filter((argument) => !update.includes(argument.replace(/=.*/s, ""))), nextSwitch];
 }
 
 /** Wayland doesn't allow programs to bring themselves to the front. */

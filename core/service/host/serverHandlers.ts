@@ -31,8 +31,8 @@ export function serverHandlers({ servers, send }: HostContext, interfaces = getN
     const { ServName, ServDesc, ...access } = readAnswer(answer);
     const entry = servers[ID] ?? { ID, ServHost: sender, Port: answer.Port };
     // Any computer on the network can answer, so the address and access data of a saved server are never changed.
-    const known = entry.ServerID === undefined ? access : {};
-    servers[ID] = { ...entry, ...known, ServName: ServName ?? entry.ServName, ServDesc: ServDesc ?? entry.ServDesc };
+    const changes = entry.ServerID === undefined ? access : {};
+    servers[ID] = { ...entry, ...changes, ServName: ServName ?? entry.ServName, ServDesc: ServDesc ?? entry.ServDesc };
     send(CMD.ec_get_server_list, servers);
   };
 

@@ -33,7 +33,7 @@ export function settingsHandlers({ settings, setLanguage }: HostContext, changed
         DbWork.do.system.setClientSettings(text);
         DbWork.do.system.downloadFolder.set(settings.download_folder);
         DbWork.do.system.setSettingsCRC32(settings.settings_crc32);
-        if (settings.download_folder !== before) DbWork.do.userPath.forgetUsual(before);
+        if (settings.download_folder !== before) DbWork.do.userPath.forgetDefaultFolders(before);
       });
       changed();
     },

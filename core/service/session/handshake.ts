@@ -99,8 +99,8 @@ export const canUpdate = (): boolean =>
   isProgramWritable();
 
 /**
- * Whether the user may write in the program's folder, which an administrator may have installed for all users. On
- * Windows only an attempt tells.
+ * Whether the user may write in the program's folder, which an administrator may have installed for all users. Tries it,
+ * because Windows has no reliable way to ask.
  */
 function isProgramWritable(): boolean {
   const { resourcesPath } = process;

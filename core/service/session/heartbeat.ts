@@ -1,9 +1,9 @@
 /**
  * Detects a dead connection. If a cable is unplugged or the server disappears, the socket stays open, and the system
  * needs about 15 minutes to notice; everything that is sent meanwhile is lost. So after a while without traffic, the
- * page's next ping is replaced with one that the server has to answer. A connection is only given up if its server has
- * answered such a ping before. The first ping of a session finds that out, because a busy server may never be quiet
- * until it disappears.
+ * page's next ping is replaced with one that the server has to answer. Not every server answers pings, so a connection
+ * only counts as dead if its server has answered one before. The first ping of a session therefore always requests an
+ * answer: on a busy connection, there may be no quiet period before it breaks.
  */
 
 const probeAfterMs = 20_000;

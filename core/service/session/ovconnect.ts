@@ -311,14 +311,14 @@ export class ClientConnect {
    * minute to notice.
    */
   async probe(): Promise<boolean> {
-    const heard = this.heartbeat.requestPong(now());
-    if (!heard) return true;
+    const pong = this.heartbeat.requestPong(now());
+    if (!pong) return true;
     this.SendDataToServer(commandLine(CMD.cs_ping2));
     // On a busy computer, the answer may have arrived without having been read yet.
-    const silence = wait(probeTimeoutMs, undefined, { ref: false }).then(() => turn(false));
-    const isThere = await Promise.race([heard.then(() => true), silence]);
-    if (!isThere && !this.isClosed) this.resetConnection();
-    return isThere;
+    const timeout = wait(probeTimeoutMs, undefined, { ref: false }).then(() => turn(false));
+    const hasAnswered = await Promise.race([pong.then(() => true), timeout]);
+    if (!hasAnswered && !this.isClosed) this.resetConnection();
+    return hasAnswered;
   }
 
   private async checkLocalAddress(socket: Socket): Promise<void> {

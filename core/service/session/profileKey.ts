@@ -19,19 +19,19 @@ const path = (): string => `${getProfilePath()}/session.key`;
 
 function readKey(): string | undefined {
   try {
-    const kept = Buffer.from(readFileSync(path(), "utf8"), "base64").toString();
-    return kept.length === keyLength ? kept : undefined;
+    const stored = Buffer.from(readFileSync(path(), "utf8"), "base64").toString();
+    return stored.length === keyLength ? stored : undefined;
   } catch {
     return undefined;
   }
 }
 
 function makeKey(): string {
-  const made = RandomHash(keyLength);
+  const created = RandomHash(keyLength);
   try {
-    writeFileSync(path(), Buffer.from(made).toString("base64"), { mode: 0o600 });
+    writeFileSync(path(), Buffer.from(created).toString("base64"), { mode: 0o600 });
   } catch (failure) {
     error(`Remembered passwords will be asked for again after a restart: ${messageOf(failure)}`);
   }
-  return made;
+  return created;
 }

@@ -50,8 +50,8 @@ function sendDataFromClient(code: string, texts: string[], reply: Reply | undefi
     return;
   }
 
-  const told = isSecretCMD(code) ? `args: ${texts.length} (hidden)` : `Data: ${texts}`;
-  log(`SendDataFromClient CMD:${code} ${told}`, logLevel.L_Extended);
+  const details = isSecretCMD(code) ? `args: ${texts.length} (hidden)` : `Data: ${texts}`;
+  log(`SendDataFromClient CMD:${code} ${details}`, logLevel.L_Extended);
 
   const args = texts.map((text): Argument => (text === "true" ? true : text === "false" ? false : text));
   try {

@@ -8,7 +8,7 @@ import { markAsDownloaded } from "./markAsDownloaded.ts";
 import { largeBuffer } from "./webRequest.ts";
 
 /**
- * Temporary files and the paths that they are written for. Deleted when the program exits, or they would stay in the
+ * Temporary files and the paths that they are written for. Deleted when the program exits, because they are in the
  * user's folders.
  */
 const unfinished = new Map<string, string>();
@@ -17,7 +17,7 @@ process.once("exit", () => {
     try {
       rmSync(part, { force: true });
     } catch {
-      // Some systems delete no file that is open.
+      // Some systems can't delete an open file.
     }
   }
 });
@@ -46,7 +46,7 @@ export async function writeAtomically<Result>(
     await moveIntoPlace(part, path);
     return result;
   } catch (failure) {
-    // Some systems delete no file that is open.
+    // Some systems can't delete an open file.
     await waitForClose(file.destroy()).catch(() => {});
     await rm(part, { force: true }).catch(() => {});
     throw failure;

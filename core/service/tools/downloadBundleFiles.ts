@@ -48,8 +48,8 @@ export class BundleFiles {
     this.root = getBundleFolder(bundle, parent);
     for (const file of bundle.Files) {
       const { Name, Path } = file;
-      const place = Name && placeInside(this.root, Path ? `${Path}/${Name}` : Name);
-      if (place) this.#missing.set(file, place);
+      const wantedPath = Name && placeInside(this.root, Path ? `${Path}/${Name}` : Name);
+      if (wantedPath) this.#missing.set(file, wantedPath);
     }
   }
 
@@ -68,11 +68,11 @@ export class BundleFiles {
     let done = total - sizeOf([...this.#missing.keys()]);
     const damaged: string[] = [];
     let cause = "";
-    for (const [file, place] of this.#missing) {
+    for (const [file, wantedPath] of this.#missing) {
       const { Name, Size } = file;
       const report = (bytes: number): void => onProgress({ name: Name, total, done: done + bytes });
       try {
-        await this.#fetchOne(file, place, (target) => fetchFile(file, target, report));
+        await this.#fetchOne(file, wantedPath, (target) => fetchFile(file, target, report));
       } catch (failure) {
         if (!(failure instanceof DamagedFile)) throw failure;
         damaged.push(sanitizeFileName(Name));
@@ -86,9 +86,9 @@ export class BundleFiles {
     if (damaged.length) throw new MissingFiles(damaged, cause);
   }
 
-  async #fetchOne({ Size }: BundleFile, place: string, fetch: (target: string) => Promise<void>): Promise<void> {
-    await makeFolderInside(this.root, dirname(place));
-    const target = await this.#written.findFreePath(place);
+  async #fetchOne({ Size }: BundleFile, wantedPath: string, fetch: (target: string) => Promise<void>): Promise<void> {
+    await makeFolderInside(this.root, dirname(wantedPath));
+    const target = await this.#written.findFreePath(wantedPath);
     if (Size) await retryAfterNetworkErrors(() => fetch(target));
     else await writeAtomically(target, async (stream) => void stream.end());
     await this.#written.add(target);
@@ -111,9 +111,9 @@ class WrittenFiles {
   }
 
   /** Returns the path itself, or the next free one if it is a folder or one of these files. */
-  async findFreePath(place: string): Promise<string> {
-    const folder = dirname(place);
-    const name = await findFreeName(basename(place), async (candidate) => {
+  async findFreePath(wantedPath: string): Promise<string> {
+    const folder = dirname(wantedPath);
+    const name = await findFreeName(basename(wantedPath), async (candidate) => {
       const status = await statusOf(join(folder, candidate));
       return status !== undefined && (status.isDirectory() || this.#ids.has(idOf(status)));
     });

@@ -29,7 +29,7 @@ export function makeFileTools(
   shell: Shell,
   window: BrowserWindow,
   loginKey: () => LoginKey,
-  lent: TemporaryUploads,
+  temporaryUploads: TemporaryUploads,
 ) {
   const { send, settings } = host;
   const uin = () => Number(loginKey()[1]) || undefined;
@@ -53,7 +53,7 @@ export function makeFileTools(
   });
 
   /** Asks where to save a bundle, which gets a folder of its own there. Returns undefined if the user cancels. */
-  async function placeBundle(bundle: BundleDownload): Promise<BundleFiles | undefined> {
+  async function chooseBundleFolder(bundle: BundleDownload): Promise<BundleFiles | undefined> {
     const parent = await dialogs.chooseFolderToSave(settings.download_folder);
     const files = parent && new BundleFiles(bundle, parent);
     return files && (await dialogs.confirmNonEmptyFolder(files.root)) ? files : undefined;
@@ -64,7 +64,7 @@ export function makeFileTools(
 
   async function downloadBundle(bundle: BundleDownload, owner: string): Promise<void> {
     const getSession = sessionsOfCurrentUser(session);
-    const files = incomplete.get(owner) ?? (await placeBundle(bundle));
+    const files = incomplete.get(owner) ?? (await chooseBundleFolder(bundle));
     if (!files) return;
     incomplete.set(owner, files);
     const { root } = files;
@@ -95,5 +95,15 @@ export function makeFileTools(
 
   const pictures = new ImageWindows({ shell, mainWindow: window, cache: new ImageCache(), downloads, freshLink });
   const recordings = new MediaWriter();
-  return { dialogs, downloads, uploads, bundles, lent, userDownloads, downloadBundle, pictures, recordings };
+  return {
+    dialogs,
+    downloads,
+    uploads,
+    bundles,
+    temporaryUploads,
+    userDownloads,
+    downloadBundle,
+    pictures,
+    recordings,
+  };
 }

@@ -11,20 +11,20 @@ import { FileWalker } from "../files.ts";
 export async function listFilesRecursively(places: readonly string[], signal: AbortSignal): Promise<ListedFile[]> {
   const found: ListedFile[] = [];
   for (const chosen of places) {
-    const place = resolve(chosen);
-    const above = dirname(place);
+    const root = resolve(chosen);
+    const parent = dirname(root);
     const add = (name: string, status: Stats, folder: string): void => {
       signal.throwIfAborted();
       const isFolder = status.isDirectory();
       // Reading a pipe or a device would never end.
       if (!isFolder && !status.isFile()) return;
       const path = folder + name;
-      const inside = path.slice(above.length).replaceAll("\\", "/").replace(/^\/+/, "");
+      const inside = path.slice(parent.length).replaceAll("\\", "/").replace(/^\/+/, "");
       found.push({ path, inside, size: status.size, lastModified: Math.floor(status.mtimeMs), isFolder });
     };
-    const status = await stat(place);
-    add(basename(place), status, `${above}/`);
-    if (status.isDirectory()) await FileWalker(place, add);
+    const status = await stat(root);
+    add(basename(root), status, `${parent}/`);
+    if (status.isDirectory()) await FileWalker(root, add);
   }
   return found;
 }

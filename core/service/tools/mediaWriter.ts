@@ -59,7 +59,7 @@ export class MediaWriter {
     try {
       await recording.written.finally(async () => (await recording.file).close());
       const path = await recording.path;
-      // The recording ended before any data came; an empty file can't be played.
+      // An empty file can't be played. The recording ended before any data arrived.
       if (!(await stat(path)).size) await rm(path);
       else if (recording.isWebm) await fixWebmDuration(path, duration);
     } catch (failure) {

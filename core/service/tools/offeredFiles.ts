@@ -2,8 +2,8 @@ import type { OfferedContent, OfferedFile } from "../../client/modules/cmd/chann
 import { normalizePath } from "./receivedFiles.ts";
 
 /**
- * Offers don't list the empty folders inside a chosen one, so the user can't see how many will come. Archives and mailboxes
- * can have thousands; a refused one ends the transfer. Large offers may bring one more for each file.
+ * Limits the empty folders that a sender can create, because an offer doesn't list those inside a chosen folder. High
+ * enough for archives and mailboxes, since refusing a folder ends the transfer. Each offered file raises it by one.
  */
 const maxEmptyFolders = 10_000;
 

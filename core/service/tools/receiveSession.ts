@@ -29,7 +29,7 @@ export interface SessionOwner {
 }
 
 const maxLineLength = 32_768;
-/** For a login, the next command and the next bytes of a file. */
+/** How long to wait for the login, the next command or the next bytes of a file. */
 const idleTimeoutMs = 60_000;
 /** Some files, such as logs, grow between the offer and the transfer. */
 const maxSizeFor = (offered: number): number => offered * 1.1 + 100_000;

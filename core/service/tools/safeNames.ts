@@ -66,13 +66,14 @@ export function placeInside(folder: string, sent: string): string | undefined {
 
 /** Creates a folder and its parents inside `root`. Throws if one of them is a link, which could lead anywhere. */
 export async function makeFolderInside(root: string, folder: string): Promise<void> {
-  const way = relative(root, folder);
-  if (isAbsolute(way) || way.split(sep)[0] === "..") throw new Error(`${folder} lies outside ${root}`);
+  const relativePath = relative(root, folder);
+  if (isAbsolute(relativePath) || relativePath.split(sep)[0] === "..")
+    throw new Error(`${folder} lies outside ${root}`);
   await makeFolder(root);
-  let place = resolve(root);
-  for (const part of way ? way.split(sep) : []) {
-    place = resolve(place, part);
-    await makeFolder(place);
-    if (!(await lstat(place)).isDirectory()) throw new Error(`${place} is in the way of a folder`);
+  let current = resolve(root);
+  for (const part of relativePath ? relativePath.split(sep) : []) {
+    current = resolve(current, part);
+    await makeFolder(current);
+    if (!(await lstat(current)).isDirectory()) throw new Error(`${current} is in the way of a folder`);
   }
 }

@@ -58,7 +58,7 @@ export const createUniqueFile = (folder: string, name: string): Promise<string> 
 /** Creates a folder with this name or the next free one, and returns its path. */
 export const createUniqueFolder = (parent: string, name: string): Promise<string> => firstFree(parent, name, mkdir);
 
-async function firstFree(folder: string, name: string, take: (path: string) => Promise<unknown>): Promise<string> {
+async function firstFree(folder: string, name: string, create: (path: string) => Promise<unknown>): Promise<string> {
   const isTaken = (candidate: string) =>
     lstat(join(folder, candidate)).then(
       () => true,
@@ -67,7 +67,7 @@ async function firstFree(folder: string, name: string, take: (path: string) => P
   for (;;) {
     const path = join(folder, await findFreeName(name, isTaken));
     try {
-      await take(path);
+      await create(path);
       return path;
     } catch (failure) {
       // Another program may have taken the name since the check.

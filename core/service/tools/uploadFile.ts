@@ -66,8 +66,8 @@ export class Uploads {
       } catch (failure) {
         const { owner } = file.options;
         // Files that were chosen together fail together, unless only this one can't be read.
-        const isToBlame = !signal.aborted && failure instanceof UnreadableFile;
-        const others = isToBlame ? [] : this.#takeWaiting(({ options }) => options.owner === owner);
+        const isFileError = !signal.aborted && failure instanceof UnreadableFile;
+        const others = isFileError ? [] : this.#takeWaiting(({ options }) => options.owner === owner);
         if (signal.aborted) this.#context.send(CMD.ec_file_upload_aborted, file.options);
         else this.#reportFailure([file, ...others], failure);
       }

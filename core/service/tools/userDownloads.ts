@@ -64,11 +64,11 @@ export class UserDownloads {
     // Refreshes the link only now: the dialog may have stayed open across a new login.
     const fetched = await downloads.download(freshLink(url), path, file.owner, file).catch((failure) => {
       // The wrong file is on the disk now, and the next click must not open it as the right one.
-      if (failure instanceof ContentMismatch) DbWork.do.userFiles.forgetPlace(path);
+      if (failure instanceof ContentMismatch) DbWork.do.userFiles.forgetPath(path);
       throw failure;
     });
     this.#retryPaths.delete(owner);
-    if (fetched) DbWork.do.userFiles.forgetPlace(path);
+    if (fetched) DbWork.do.userFiles.forgetPath(path);
     if (!fetched || !file.hash) return;
     const row = { FullPathWithName: path, sTimeStamp: file.fileDT ?? "" };
     DbWork.do.userFiles.set([...user, file.hash], row);
@@ -77,12 +77,12 @@ export class UserDownloads {
   /** Downloads the client's own update, and reports the result to the page once. */
   async downloadUpdate(owner?: string): Promise<void> {
     const { downloads, host } = this.#context;
-    const place = getUpdateFilePath();
+    const location = getUpdateFilePath();
     let end: UpdateEnd = { ok: false };
     try {
-      const path = getProfilePath() + place;
+      const path = getProfilePath() + location;
       await mkdir(ExtractPath(path), { recursive: true });
-      end = { ok: (await downloads.download(ovServerURL() + place, path, owner)) !== undefined };
+      end = { ok: (await downloads.download(ovServerURL() + location, path, owner)) !== undefined };
     } catch (failure) {
       end = { ok: false, problem: ovError(CMD.errHost.eFileDownload, [causeText(failure)]) };
       throw failure;
@@ -93,9 +93,9 @@ export class UserDownloads {
 
   /** Opens the file if it is already on this disk, otherwise downloads it. */
   async openOrDownload(url: string, file: DownloadFile): Promise<void> {
-    const place = this.#findKnownPath(file);
-    const status = place ? await stat(place).catch(() => undefined) : undefined;
-    if (place && status?.isFile()) await this.#open(place);
+    const location = this.#findKnownPath(file);
+    const status = location ? await stat(location).catch(() => undefined) : undefined;
+    if (location && status?.isFile()) await this.#open(location);
     else await this.download(url, file);
   }
 
@@ -106,9 +106,9 @@ export class UserDownloads {
   async showInFolder(hash: string, uin: UserKey, filePath?: string): Promise<boolean> {
     const known = this.#findKnownPath({ hash, uin, ...(filePath && { filePath }) });
     const folder = DbWork.do.userPath.get(...this.#context.loginKey(), uin)?.path;
-    for (const place of [known, folder]) {
-      if (!place || !(await stat(place).catch(() => undefined))) continue;
-      this.#context.shell.shell.showItemInFolder(systemPath(place));
+    for (const location of [known, folder]) {
+      if (!location || !(await stat(location).catch(() => undefined))) continue;
+      this.#context.shell.shell.showItemInFolder(systemPath(location));
       return true;
     }
     return false;

@@ -15,10 +15,10 @@ const silenceTimeoutMs = 120_000;
 /** For requests that a page is waiting for. */
 const responseTimeoutMs = 10_000;
 
-class Silence extends Error {
+class ServerTimeout extends Error {
   override message = "the server is silent";
 }
-export const isTimeout = (failure: unknown): boolean => failure instanceof Silence;
+export const isTimeout = (failure: unknown): boolean => failure instanceof ServerTimeout;
 
 /**
  * Agents with keep-alive for requests without a body, by URL scheme. The files of a folder are requested one by one.
@@ -40,7 +40,7 @@ export async function ask(url: string, options: RequestOptions): Promise<Incomin
   keepAliveAgents[scheme] ??= makeAgent(url);
   for (;;) {
     const question = request(url, { agent: keepAliveAgents[scheme], timeout: silenceTimeoutMs, ...options });
-    question.once("timeout", () => question.destroy(new Silence()));
+    question.once("timeout", () => question.destroy(new ServerTimeout()));
     question.end();
     try {
       const [answer] = (await once(question, "response")) as [IncomingMessage];

@@ -154,7 +154,8 @@ export interface HostCommands {
   /** Returns for each file whether it was uploaded. Cancelled like `ce_bundlefiles_list`. */
   [ECMD.ce_bundlefiles_upload](files: HashedFile[], owner: string): boolean[];
   /**
-   * Appends data that only the page has to a temporary file. The first call creates the file, later ones pass its path.
+   * Appends data that exists only in the page, such as a pasted image, to a temporary file. The first call creates the
+   * file, later ones pass its path.
    */
   [ECMD.ce_lent_file_add](piece: Uint8Array, name: string, path?: string): FileOnDisk;
   [ECMD.ce_lent_file_drop](path: string): void;

@@ -64,7 +64,7 @@ export const CMD = joined(
 
 type Joined<T> = T extends readonly [infer First, ...infer Rest] ? First & Joined<Rest> : unknown;
 
-/** Equals `{ ...a, ...b }`, which is a hundred times slower for a thousand names, and runs at every start. */
+/** Like `{ ...a, ...b }`, but a hundred times faster for a thousand names. It runs at every start. */
 function joined<T extends readonly object[]>(...tables: T): Readonly<Joined<T>> {
   return Object.assign({}, ...tables);
 }

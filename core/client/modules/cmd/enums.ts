@@ -23,7 +23,7 @@ export const ClientType = {
   UPDATES: "updates",
   FILES: "files",
   ALL: "any", // any application (filters)
-  UNKNOWN: "unknown", // unknown application
+  UNKNOWN: "unknown",
 } as const;
 
 /** Kinds of a private call. */
@@ -112,8 +112,8 @@ export const userStates = {
   offline: -1,
   online: 0,
   away: 1,
-  dnd: 2, // (do not disturb)
-  webOnline: 3, // (online in the web client)
+  dnd: 2, // do not disturb
+  webOnline: 3, // online in the web client
 } as const;
 
 export const msgType = {

@@ -5,8 +5,8 @@ import { ovService } from "../ovtools/ovService/ovServices.ts";
 export function windowTitle(): string {
   const { ClientSettings, ClientSettingsData, ServerInfo, UserInfo } = ovConst;
   const version = ClientSettingsData?.ClientVersion ?? "";
-  const usual = `Orvane Client ${version}`;
-  if (!ovConst.LoggedIn) return usual;
+  const defaultTitle = `Orvane Client ${version}`;
+  if (!ovConst.LoggedIn) return defaultTitle;
   const values = {
     "%program%": "Orvane Client",
     "%ver%": version,
@@ -18,9 +18,9 @@ export function windowTitle(): string {
     "%servname%": UserInfo.ServerName,
   };
   const title = Object.entries(values).reduce(
-    (title, [place, value]) => title.replaceAll(place, () => String(value ?? "")),
+    (title, [placeholder, value]) => title.replaceAll(placeholder, () => String(value ?? "")),
     String(ClientSettings.AdditionalProgramCaption),
   );
   // With an empty title, the window would show the name of the page's file.
-  return title.trim() ? title : usual;
+  return title.trim() ? title : defaultTitle;
 }

@@ -1,6 +1,6 @@
 import type { CommandRows } from "./rows.ts";
 
-/** Administration of conferences, the bulletin board and the history of others. */
+/** Administration of conferences, the bulletin board and other users' history. */
 export const admConferenceRows = {
   // Text conferences and moderators
   cs_adm_get_active_conf_list: "",

@@ -1,6 +1,6 @@
 import type { CommandRows } from "./rows.ts";
 
-/** Broadcasts, the bulletin board, message templates and positions. */
+/** Broadcasts, the bulletin board, message templates and geographic positions. */
 export const broadcastRows = {
   // Broadcasts
   cs_send_broadcast: "1",
@@ -14,7 +14,7 @@ export const broadcastRows = {
   cs_get_msgtemplates: "",
   cs_update_msgtemplates: "1",
 
-  // Geoposition
+  // Geographic positions
   cs_get_user_gps_history: "UIN=1 dtUTCStart=2 dtUTCEnd=3 AppType=4",
   cs_get_user_gps_position: "UIN=1",
   cs_geo_position: "Latitude=1 Longitude=2 Error=3",

@@ -1,6 +1,6 @@
 import type { CommandRows } from "./rows.ts";
 
-/** Checks before an upload, and files straight from user to user. */
+/** Checks before an upload, and direct transfers between users. */
 export const fileRows = {
   // Checks and thumbnails
   cs_files_bundle_check: "1",
@@ -8,7 +8,7 @@ export const fileRows = {
   cs_get_image_thumbs: "Hash=1 Width=2 Height=3 FileName=4$",
   cs_get_public_ftp_info: "",
 
-  // Direct transfer (sender S, receiver R)
+  // Direct transfers
   cs_files_request_transfer: "1",
   cs_files_transfer_accept: "UIN=1 Port=2 Interfaces=3 UncheckFiles=4 BufSize=5",
   cs_files_transfer_deny: "UIN=1",

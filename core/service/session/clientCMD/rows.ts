@@ -30,9 +30,9 @@ export function fill(row: string, args: readonly Argument[]): string {
 }
 
 function member(text: string, args: readonly Argument[]): [name: string, value: unknown] {
-  const [, name = "", place = "", conversion = "", value = ""] = /^(\w+)=(\d*)([?#$|]?)(.*)$/.exec(text) ?? [];
-  if (!place) return [name, JSON.parse(value)];
-  const argument = args[Number(place) - 1];
+  const [, name = "", position = "", conversion = "", value = ""] = /^(\w+)=(\d*)([?#$|]?)(.*)$/.exec(text) ?? [];
+  if (!position) return [name, JSON.parse(value)];
+  const argument = args[Number(position) - 1];
   if (conversion === "?") return [name, argument || undefined];
   if (conversion === "#") return [name, wholeNumber(argument)];
   if (conversion === "$") return [name, argument?.toString()];

@@ -10,7 +10,7 @@ export const sessionRows = {
   cs_ping2: "",
   cs_quit: (_args, connection) => {
     info("Sendquit");
-    // The command has to leave first. The server may not close the connection by itself.
+    // The server may not close the connection by itself. The delay lets the command be sent first.
     setTimeout(() => connection.CloseConnection(true), 100);
     return "";
   },
