@@ -11,7 +11,8 @@ interface AllowedPackage {
 }
 
 /**
- * The packages that the organisation allows. It puts the list into the profile; without a list, every package may run.
+ * The packages that the organisation allows, from a list that it puts into the profile. Without a list, every package
+ * may run.
  */
 export class PluginAllowlist {
   readonly #path: string;

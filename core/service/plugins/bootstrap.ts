@@ -4,11 +4,11 @@
  */
 import { createRequire } from "node:module";
 import {
-  answerTime,
+  callsWithoutTimeout,
   floodLimit,
   ovPluginMsg,
   type PluginEnvelope,
-  patientCalls,
+  requestTimeoutMs,
 } from "../../client/modules/cmd/pluginMsg.ts";
 import { PluginRequests } from "../../client/modules/cmd/pluginRequests.ts";
 import { createHostApi, type HostApi } from "./hostApi.ts";
@@ -47,7 +47,7 @@ function createContext(): PluginContext {
     request: (type, payload) => {
       const reqId = `${pluginId}:${++count}`;
       const send = (): void => post({ dst: "host", type, payload, reqId });
-      const timeoutMs = patientCalls.includes(type) ? undefined : answerTime;
+      const timeoutMs = callsWithoutTimeout.includes(type) ? undefined : requestTimeoutMs;
       return requests.ask(reqId, send, `Host API timeout: ${type}`, timeoutMs);
     },
     newDownloadId: () => `${pluginId}:dl:${++count}`,

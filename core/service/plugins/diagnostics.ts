@@ -6,7 +6,7 @@ import { info, logLevel, messageOf } from "../quorlConsole.ts";
 import { manifestOf } from "./managerRow.ts";
 import type { PluginHost } from "./PluginHost.ts";
 
-const logTail = 65_536;
+const maxLogBytes = 65_536;
 const dataMark = "@data/";
 
 /** Collects a report about a plugin's state. It is also written to the log. */
@@ -39,7 +39,7 @@ async function endOfFile(path: string): Promise<string | null> {
   try {
     file = await open(path);
     const { size } = await file.stat();
-    const length = Math.min(size, logTail);
+    const length = Math.min(size, maxLogBytes);
     const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, size - length);
     return buffer.toString("utf8", 0, bytesRead);
   } catch {

@@ -34,7 +34,7 @@ export const managerCalls: Handlers = {
     return listPlugins(host);
   },
   "manager.collect": (host, { id }) => collectDiagnostics(host, String(id)),
-  "manager.reportHealth": ({ health }, { id, ...news }) => health.set(String(id), news),
+  "manager.reportHealth": ({ health }, { id, ...changes }) => health.set(String(id), changes),
 };
 
 function listPlugins(host: PluginHost): PluginManagerRow[] {

@@ -60,8 +60,8 @@ function normalizeSlot(value: unknown, field: string): PluginSlotRecord {
   return { file, layout, ...(width !== undefined && { width }), ...(height !== undefined && { height }) };
 }
 
-function checkSize(value: unknown, least: number, complaint: string): asserts value is number | undefined {
-  check(value === undefined || (Number.isInteger(value) && Number(value) >= least && Number(value) <= 4096), complaint);
+function checkSize(value: unknown, min: number, message: string): asserts value is number | undefined {
+  check(value === undefined || (Number.isInteger(value) && Number(value) >= min && Number(value) <= 4096), message);
 }
 
 function checkDiagnostics(diagnostics: unknown): void {
@@ -122,6 +122,6 @@ function requireText(value: unknown, name: string): asserts value is string {
   check(typeof value === "string" && value.trim(), `${name} is required`);
 }
 
-function check(holds: unknown, complaint: string): asserts holds {
-  if (!holds) throw new Error(complaint);
+function check(condition: unknown, message: string): asserts condition {
+  if (!condition) throw new Error(message);
 }

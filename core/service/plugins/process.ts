@@ -103,7 +103,7 @@ export class PluginProcess {
     const { type, pluginId } = (message ?? {}) as Partial<PluginEnvelope>;
     if (this.#messageCount > floodLimit)
       this.kill(`sent more than ${floodLimit} messages within ${burstPeriodMs / 1000} seconds`);
-    else if (type === "pong" && !pluginId) for (const heard of this.#pongs.splice(0)) heard();
+    else if (type === "pong" && !pluginId) for (const resolvePong of this.#pongs.splice(0)) resolvePong();
     else onMessage(message);
   }
 

@@ -1,4 +1,4 @@
-import { answerTime, type PluginEnvelope } from "../../client/modules/cmd/pluginMsg.ts";
+import { type PluginEnvelope, requestTimeoutMs } from "../../client/modules/cmd/pluginMsg.ts";
 import { PluginRequests } from "../../client/modules/cmd/pluginRequests.ts";
 import { info, logLevel } from "../quorlConsole.ts";
 import { isObject } from "../text.ts";
@@ -119,7 +119,7 @@ export class PluginProcesses {
     const { process, requests } = this.ensure(id);
     const send = (): void => process.send({ pluginId: id, src: "host", dst: "bg", type, reqId, payload });
     this.touchIdle(id);
-    return requests.ask(reqId, send, `bg request timeout: ${type}`, answerTime);
+    return requests.ask(reqId, send, `bg request timeout: ${type}`, requestTimeoutMs);
   }
 
   /** Sets whether the running process is notified when another dialog is opened. */
@@ -176,10 +176,10 @@ export class PluginProcesses {
   }
 
   /** Records the health that the plugin reports about itself. */
-  report(id: string, news: unknown): void {
+  report(id: string, changes: unknown): void {
     const running = this.#running.get(id);
     if (running) running.hasReported = true;
-    this.#host.health.set(id, isObject(news) ? news : {});
+    this.#host.health.set(id, isObject(changes) ? changes : {});
   }
 
   /** Lets a plugin start again at once after failed starts. */
@@ -213,7 +213,7 @@ export class PluginProcesses {
   /** Delays the next start after repeated failures (exponential backoff). The first retry is immediate. */
   #delayRestart(id: string): void {
     const count = (this.#failures.get(id)?.count ?? 0) + 1;
-    const rest = count < 2 ? 0 : Math.min(maxRestartDelayMs, 5000 * 2 ** (count - 2));
-    this.#failures.set(id, { count, retryAt: Date.now() + rest });
+    const delayMs = count < 2 ? 0 : Math.min(maxRestartDelayMs, 5000 * 2 ** (count - 2));
+    this.#failures.set(id, { count, retryAt: Date.now() + delayMs });
   }
 }

@@ -1,4 +1,9 @@
-import { ovPluginMsg, type PluginEnvelope, patientCalls, windowServed } from "../../client/modules/cmd/pluginMsg.ts";
+import {
+  callsWithoutTimeout,
+  ovPluginMsg,
+  type PluginEnvelope,
+  windowServed,
+} from "../../client/modules/cmd/pluginMsg.ts";
 import { info, logLevel, messageOf, warn } from "../quorlConsole.ts";
 import { isObject } from "../text.ts";
 import { CAP_CHAT_MESSAGES, canRun, hasCapability } from "./eligibility.ts";
@@ -103,7 +108,7 @@ export class PluginRouting {
     if (!windowServed.has(type)) return reqId === undefined ? undefined : refusal(`unsupported BG envelope: ${type}`);
     try {
       if (type.startsWith("message.")) this.#requireReader(id);
-      if (patientCalls.includes(type)) this.#host.processes.get(id)?.asksUser.add(String(reqId));
+      if (callsWithoutTimeout.includes(type)) this.#host.processes.get(id)?.asksUser.add(String(reqId));
       this.#host.options.toRender(envelope);
       return undefined;
     } catch (failure) {
@@ -145,8 +150,8 @@ export class PluginRouting {
     for (const { id, messageStream: hasStream } of registry.list()) {
       const envelope: PluginEnvelope = { pluginId: id, src: "host", dst: "bg", type: contextChanged, payload };
       const running = processes.get(id);
-      const getsIt = running?.followsContext || (hasStream && (running || isNew) && this.#mayRead(id));
-      if (!getsIt) continue;
+      const isSubscribed = running?.followsContext || (hasStream && (running || isNew) && this.#mayRead(id));
+      if (!isSubscribed) continue;
       if (running) {
         running.process.send(envelope);
       } else {
@@ -183,8 +188,8 @@ const membersOf = ({ payload }: PluginEnvelope): Record<string, unknown> => (isO
 const isNamed = <Table extends object>(table: Table, name: string): name is string & keyof Table =>
   Object.hasOwn(table, name);
 
-function refusal(complaint: string): Work {
+function refusal(message: string): Work {
   return () => {
-    throw new Error(complaint);
+    throw new Error(message);
   };
 }

@@ -49,10 +49,9 @@ export const ovPluginMsg = {
   },
 } as const;
 
-/** Timeout of a request, in milliseconds. */
-export const answerTime = 15_000;
-/** Calls without a timeout, because the user answers them. */
-export const patientCalls: readonly string[] = ["alert", "client.reload"] satisfies (keyof WindowServedCalls)[];
+export const requestTimeoutMs = 15_000;
+/** The user answers these calls, which may take any time. */
+export const callsWithoutTimeout: readonly string[] = ["alert", "client.reload"] satisfies (keyof WindowServedCalls)[];
 
 /** Maximum number of messages that a plugin may send in a burst. A plugin that exceeds it is stopped. */
 export const floodLimit = 5000;

@@ -8,17 +8,17 @@ interface Waiter {
 
 /** The pending requests of one party of the plugin system. */
 export class PluginRequests {
-  readonly #waiting = new Map<string, Waiter>();
+  readonly #pending = new Map<string, Waiter>();
 
   /**
-   * Sends a request and resolves with its response. Rejects with the response's error, or with `complaint` after the
-   * timeout.
+   * Sends a request and resolves with its response. Rejects with the response's error, or with `timeoutError` after the
+   * timeout, if there is one.
    */
-  ask(reqId: string, send: () => void, complaint: string, patience?: number): Promise<unknown> {
+  ask(reqId: string, send: () => void, timeoutError: string, timeoutMs?: number): Promise<unknown> {
     return new Promise((resolve, reject) => {
-      const giveUp = (): void => this.#end(reqId)?.reject(new Error(complaint));
-      const timer = patience === undefined ? undefined : setTimeout(giveUp, patience);
-      this.#waiting.set(reqId, { resolve, reject, timer });
+      const giveUp = (): void => this.#end(reqId)?.reject(new Error(timeoutError));
+      const timer = timeoutMs === undefined ? undefined : setTimeout(giveUp, timeoutMs);
+      this.#pending.set(reqId, { resolve, reject, timer });
       try {
         send();
       } catch (failure) {
@@ -37,14 +37,14 @@ export class PluginRequests {
   }
 
   /** Rejects all pending requests, for example when the other side has ended. */
-  failAll(complaint: string): void {
-    for (const reqId of [...this.#waiting.keys()]) this.settle({ type: "ack", reqId, error: complaint });
+  failAll(error: string): void {
+    for (const reqId of [...this.#pending.keys()]) this.settle({ type: "ack", reqId, error });
   }
 
   #end(reqId: string): Waiter | undefined {
-    const waiter = this.#waiting.get(reqId);
+    const waiter = this.#pending.get(reqId);
     clearTimeout(waiter?.timer);
-    this.#waiting.delete(reqId);
+    this.#pending.delete(reqId);
     return waiter;
   }
 }

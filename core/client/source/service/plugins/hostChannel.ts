@@ -1,14 +1,14 @@
 /** The page's connection to the plugin host. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { answerTime, type PluginCalls, type PluginEnvelope } from "../../../modules/cmd/pluginMsg.ts";
+import { type PluginCalls, type PluginEnvelope, requestTimeoutMs } from "../../../modules/cmd/pluginMsg.ts";
 import { PluginRequests } from "../../../modules/cmd/pluginRequests.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 
 const timeouts: Partial<Record<keyof PluginCalls, number>> = {
   // The user chooses a file first.
   "manager.pickAndInstall": 600_000,
-  // The host itself waits up to `answerTime` for the plugin, and then returns the report without its part.
-  "manager.collect": 2 * answerTime,
+  // The host itself waits up to `requestTimeoutMs` for the plugin, and then returns the report without its part.
+  "manager.collect": 2 * requestTimeoutMs,
 };
 const requests = new PluginRequests();
 let count = 0;
@@ -25,7 +25,7 @@ export function askPluginHost<T extends keyof PluginCalls>(
 ): Promise<PluginCalls[T]["answer"]> {
   const reqId = `plugin-${newNumber()}`;
   const send = (): void => tellPluginHost({ pluginId, src: "ui", dst: "host", type, payload, reqId });
-  const answer = requests.ask(reqId, send, `Plugin request timeout: ${type}`, timeouts[type] ?? answerTime);
+  const answer = requests.ask(reqId, send, `Plugin request timeout: ${type}`, timeouts[type] ?? requestTimeoutMs);
   return answer as Promise<PluginCalls[T]["answer"]>;
 }
 
