@@ -29,6 +29,7 @@ export async function CreateFtpConnection({ host, port, login, pwd }: FtpLogin):
   // The library hides the password in its log texts.
   client.ftp.log = (text) => log(`FTP ${text.trimEnd().slice(0, maxLoggedLength)}`, logLevel.L_Extended);
   client.availableListCommands = ["LIST"];
+  // Gives a failed data connection a code of its own, whose text names the firewall as the likely cause.
   const { prepareTransfer } = client;
   client.prepareTransfer = (ftp) =>
     prepareTransfer(ftp).catch((failure) => {
