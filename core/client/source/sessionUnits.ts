@@ -33,14 +33,14 @@ export function startSessionUnits(root: RootScope): void {
   ovUsersSmallInfo(root);
   ovAvatars(root);
   ovDialogsList(root);
-  const sent = createOutbox(root);
+  const outbox = createOutbox(root);
   const renderer = new OvMessageRender(root);
   serverManagerController(root);
   chatWrapperController(root);
   usersCustomOptions(root);
   directFiles(root);
-  chatFrameController(root, { renderer, emojiList, outbox: sent });
-  chatFiles(root, sent);
+  chatFrameController(root, { renderer, emojiList, outbox });
+  chatFiles(root, outbox);
   addPrivateCalls(root);
   addMediaConferences(root);
   notifyHiddenCall(root);

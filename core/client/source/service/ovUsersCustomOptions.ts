@@ -49,7 +49,7 @@ export class UsersCustomOptions {
     return this.getUser(uin)[name];
   }
 
-  /** Sets an option. Writes are debounced. */
+  /** Sets an option. Changes within a short time are saved together. */
   setUserOption<N extends keyof UserOptions>(uin: number, name: N, value: UserOptions[N]): void {
     this.#users[uin] = { ...this.getUser(uin), [name]: value };
     this.#saveTimer ??= setTimeout(() => {

@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from "lit";
 import { lazyLoad } from "../../modules/ovtools/other/lazy.ts";
-import { withFewMarks } from "./markup.ts";
+import { limitCombiningMarks } from "./markup.ts";
 import { scheduleDraw } from "./scheduleDraw.ts";
 import { isUserActive } from "./userActivity.ts";
 
@@ -32,7 +32,7 @@ export interface Card {
 
 /** Returns the content ready to be drawn. Strings may come from other people, so their combining marks are limited. */
 export const renderText = (content: string | TemplateResult): string | TemplateResult =>
-  typeof content === "string" ? withFewMarks(content) : content;
+  typeof content === "string" ? limitCombiningMarks(content) : content;
 
 const stacks = new Map<Card["kind"], CardStack>();
 

@@ -113,8 +113,8 @@ export function emptyState(iconName: string, title: string, hint?: Content): Tem
 export const loadingState = () => emptyState("refresh fa-spin", ovService.Lang(18));
 
 /**
- * The same, for where "not found" may stand before. Being another template it gets new elements, so its fade-in starts
- * again, and a quick answer causes no flicker at each keystroke.
+ * Like `loadingState`, for searches that repeat with each keystroke. As a different template it gets new elements, so
+ * its fade-in restarts, and a quick response causes no flicker.
  */
 export const delayedLoadingState = () => html`${loadingState()}`;
 

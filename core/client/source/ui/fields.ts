@@ -19,7 +19,7 @@ interface Field {
   /** Hides the text like a password; a button shows it. */
   secret?: boolean;
   autocomplete?: string;
-  /** Stands at the end of the input. */
+  /** Shown at the end of the input. */
   mark?: Content;
   change(value: string): void;
   key?(event: KeyboardEvent): void;
@@ -101,8 +101,8 @@ function rememberFocus({ currentTarget }: Event): void {
 }
 
 /**
- * Forgets that element when the focus moves on in the page: a user who returns with Tab means the select. Switching to
- * another window and back keeps it.
+ * Clears `focusedBefore` when the focus moves on in the page: a user who returns with Tab means the select. Switching
+ * to another window and back keeps it.
  */
 function forgetFocus({ currentTarget, relatedTarget }: FocusEvent): void {
   if (document.activeElement !== currentTarget && !(relatedTarget instanceof HTMLOptionElement)) focusedBefore = null;
@@ -113,8 +113,8 @@ function handleKey(event: KeyboardEvent): void {
   const isOpen = event.target !== event.currentTarget;
   if (isOpen && event.key === "Escape") event.stopPropagation();
   if (event.key === "Shift") return;
-  // After a choice with the mouse the user goes on writing in the field before. Left in the select, each keystroke
-  // would choose another option.
+  // After choosing with the mouse, the user continues typing in the previous field. If the select kept the focus, each
+  // keystroke would choose another option.
   if (isOpen || !focusedBefore || !(event.key === "Backspace" || isTextKey(event))) focusedBefore = null;
   else {
     if (focusedBefore.matches("input, textarea")) (focusedBefore as HTMLElement).focus();

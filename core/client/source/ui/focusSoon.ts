@@ -4,11 +4,11 @@
  */
 export function focusSoon(find: () => HTMLElement | null | undefined, delay: number): void {
   const before = document.activeElement;
-  const give = () => {
+  const focus = () => {
     const now = document.activeElement;
     if (now === before || !now?.matches("input, textarea")) find()?.focus();
   };
   // Keystrokes that queued up while the page was busy are handled before any timer, but not before a microtask.
-  queueMicrotask(give);
-  setTimeout(give, delay);
+  queueMicrotask(focus);
+  setTimeout(focus, delay);
 }

@@ -4,7 +4,7 @@ import { words } from "./texts.ts";
 
 interface FramePage {
   title: Content;
-  /** Stand in the head, before the close button. */
+  /** Shown in the header, before the close button. */
   tools?: Content;
   /** Without it there is no close button: the page stays until another one is opened. */
   close?: () => void;

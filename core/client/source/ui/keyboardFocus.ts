@@ -1,7 +1,7 @@
 /**
- * Decides who gets keystrokes. What opens as the result of a user action takes the focus; what opens by itself doesn't.
- * The input of the conversation accepts text only after the user has opened what is shown there, or has focused it
- * (`isConversationInputEnabled`).
+ * Decides which element gets keystrokes. What opens as the result of a user action takes the focus; what opens by
+ * itself doesn't. The input of the conversation accepts text only after the user has opened what is shown there, or has
+ * focused it (`isConversationInputEnabled`).
  */
 import { serverTimeoutMs } from "../../modules/cmd/serverTimeout.ts";
 import { isTextKey, onWindowEvent } from "./userActivity.ts";
@@ -49,7 +49,9 @@ export const runAsResult = <T>(act: () => T): T => runAs(true, act);
 
 let resultTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Whether the user waits for a result that they have asked for. Until it is there, their keystrokes go nowhere. */
+/**
+ * Whether the user waits for a result that they have asked for. Until then, the input of the conversation is disabled.
+ */
 export const isAwaiting = (): boolean => resultTimer !== undefined;
 
 /** Whether what opens now is the result of a user action, and so takes the focus. */

@@ -43,13 +43,13 @@ const manyMarks = /(\p{M}{16})\p{M}+/gu;
  * Limits the combining marks on a letter to 16, more than any language needs: each takes longer to lay out than all
  * before it.
  */
-export function withFewMarks(text: string): string {
+export function limitCombiningMarks(text: string): string {
   return mayHaveMarks.test(text) ? text.replace(manyMarks, "$1") : text;
 }
 
 /** Cuts a text at `maxLength` characters: a very long line would take the page long to lay out. */
 export function shortened(text: string, maxLength: number): string {
-  const limited = withFewMarks(text);
+  const limited = limitCombiningMarks(text);
   return limited.length > maxLength ? `${limited.slice(0, maxLength)}…` : limited;
 }
 
@@ -58,11 +58,11 @@ export function shortened(text: string, maxLength: number): string {
  * writing direction.
  */
 export function inOneLine(text: string): string {
-  return withFewMarks(text.replace(/[\p{C}\p{Zl}\p{Zp}]+/gu, " ").trim());
+  return limitCombiningMarks(text.replace(/[\p{C}\p{Zl}\p{Zp}]+/gu, " ").trim());
 }
 
 export function escapeMarkup(text: string): string {
-  return withFewMarks(text).replace(/[&<>"']/g, (char) => entities[char] as string);
+  return limitCombiningMarks(text).replace(/[&<>"']/g, (char) => entities[char] as string);
 }
 
 /** Replaces each "%s" of a template, which may contain markup, with an escaped value. */

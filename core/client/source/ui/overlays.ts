@@ -166,14 +166,14 @@ function menuItem(entry: MenuEntry | HTMLElement): RunnableItem[] {
 
 /** The messages of the last second, which aren't repeated. */
 const recentMessages = new Set<unknown>();
-/** Other people can cause hundreds of messages, nobody can read more at a time, and each costs a layout. */
+/** Other people can cause hundreds of messages. Users can't read more at a time, and each forces a layout. */
 const maxToasts = 5;
 let toastCount = 0;
 /** Shows the latest message that exceeded the limit. */
 let nextToast: (() => void) | undefined;
 
 /**
- * Shows a short message that disappears by itself. It stands at the top, below the heads, so that it covers neither
+ * Shows a short message that disappears by itself. It appears at the top, below the headers, so that it covers neither
  * them nor the input.
  */
 export function toast(message: string | TemplateResult, kind: "info" | "error" = "info", duration = 5000): void {

@@ -20,7 +20,7 @@ interface WindowOptions {
 
 export interface WindowContent {
   title?: string | undefined;
-  /** Stands at the end of the title. */
+  /** Shown at the end of the title. */
   tools?: Content;
   body: Content;
   buttons?: Content;

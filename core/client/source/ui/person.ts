@@ -36,7 +36,7 @@ interface ListedPerson {
   UIN: number;
   name: string;
   state?: number | undefined;
-  /** Stands below the name. */
+  /** Shown below the name. */
   line?: Content;
 }
 

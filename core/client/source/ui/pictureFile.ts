@@ -23,12 +23,12 @@ export async function readPictureFile(file: File, { kinds, fit, quality }: Pictu
   // Scaling down a very long picture could round its short side to 0.
   const side = (length: number) => Math.max(1, Math.round(length));
   [canvas.width, canvas.height] = fit(picture.width, picture.height).map(side) as [number, number];
-  const pen = canvas.getContext("2d");
-  if (!pen) throw unreadable();
+  const context = canvas.getContext("2d");
+  if (!context) throw unreadable();
   // JPEG has no transparency: such parts become white.
-  pen.fillStyle = "white";
-  pen.fillRect(0, 0, canvas.width, canvas.height);
-  pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
+  context.fillStyle = "white";
+  context.fillRect(0, 0, canvas.width, canvas.height);
+  context.drawImage(picture, 0, 0, canvas.width, canvas.height);
   picture.close();
   return canvas.toDataURL("image/jpeg", quality);
 }

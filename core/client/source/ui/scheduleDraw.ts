@@ -17,10 +17,10 @@ export function scheduleDraw(draw: () => void): () => void {
 }
 
 /**
- * The same for what changes all the time, such as presence: throttled, and only while the pointer rests, so that no row
- * moves away before a click.
+ * Like `scheduleDraw`, for content that changes all the time, such as presence. Throttled, and draws only while the
+ * pointer rests, so that no row moves away before a click.
  */
-export function scheduleIdleDraw(draw: () => void, pause = 500): () => void {
+export function scheduleIdleDraw(draw: () => void, intervalMs = 500): () => void {
   let isWaiting = false;
   const drawNow = () => {
     isWaiting = false;
@@ -29,6 +29,6 @@ export function scheduleIdleDraw(draw: () => void, pause = 500): () => void {
   return () => {
     if (isWaiting) return;
     isWaiting = true;
-    setTimeout(whenPointerIdle, pause, drawNow);
+    setTimeout(whenPointerIdle, intervalMs, drawNow);
   };
 }

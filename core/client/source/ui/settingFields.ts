@@ -42,7 +42,7 @@ export function radioField({ folded = false, ...choice }: RadioChoice): Template
   </fieldset>`;
 }
 
-/** A field for a whole number. A value outside the range is limited to it; anything else than a number is undone. */
+/** A field for a whole number. A value outside the range is limited to it; other input is undone. */
 export function countField(
   id: string,
   label: string,

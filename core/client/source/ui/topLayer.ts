@@ -9,7 +9,10 @@ function whenCovered(raise: () => void, signal: AbortSignal): void {
   document.body.addEventListener("vaadin-overlay-open", onOpen as unknown as EventListener, { signal });
 }
 
-/** Clicks within this time after the element appears are meant for what was there before: nobody reacts so quickly. */
+/**
+ * Clicks within this time after the element appears are meant for what was there before, since users can't react so
+ * quickly.
+ */
 const unclickableMs = 400;
 
 /** Keeps the controls of a call, or an urgent question, above every window over the page, even one that opens later. */

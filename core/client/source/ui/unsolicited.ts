@@ -1,4 +1,6 @@
-/** What opens without a user action. While the user is active, it neither covers the page nor takes the focus. */
+/**
+ * Controls what opens without a user action: while the user is active, it neither covers the page nor takes the focus.
+ */
 import { type Card, showCard } from "./cards.ts";
 import { coverKeyboard, isAwaiting, isKeyboardCovered, isUserInitiated } from "./keyboardFocus.ts";
 import { focusOnNextTab } from "./nextTab.ts";

@@ -1,6 +1,6 @@
 /**
- * Copies the page's console output and uncaught errors to the host's log, so that one log shows both in order. Only the
- * first argument of a call is copied.
+ * Copies the page's console output and uncaught errors to the host's log, so that one log shows the events of page and
+ * host in order. Only the first argument of a call is copied.
  */
 
 /** Always four characters, so that the lines of the log align. */

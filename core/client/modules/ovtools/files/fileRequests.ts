@@ -43,9 +43,7 @@ const ask = <C extends typeof CMD.cs_is_file_exists | typeof CMD.cs_get_image_th
   code: C,
   [hash, ...args]: [hash: string, ...CommandArgument[]],
 ): Promise<ServerAnswers[C] | undefined> =>
-  retryUntilAnswered(root, maxAttempts, () =>
-    askServer(root, [code, hash, ...args], { patience: timeoutMs, echo: hash }),
-  );
+  retryUntilAnswered(root, maxAttempts, () => askServer(root, [code, hash, ...args], { timeoutMs, echo: hash }));
 
 /** Asks whether the server already has the content of the file. */
 export function isOnServer(

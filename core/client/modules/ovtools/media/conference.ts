@@ -42,7 +42,7 @@ export abstract class OvConference {
    * Called with true when the connection is lost, and with false when it is restored. In between, the others can't hear
    * the user.
    */
-  lineBroke: (isBroken: boolean) => void = () => {};
+  onConnectionChange: (isBroken: boolean) => void = () => {};
   protected connection: RTCPeerConnection | undefined;
   readonly #options: ConferenceOptions;
   readonly #closing = new AbortController();
@@ -199,10 +199,10 @@ export abstract class OvConference {
     if (isUp(iceConnectionState)) {
       clearTimeout(this.#rejoinTimer);
       this.#rejoinTimer = undefined;
-      this.lineBroke(false);
+      this.onConnectionChange(false);
     } else if (iceConnectionState === "disconnected" || iceConnectionState === "failed") {
       this.#rejoinTimer ??= setTimeout(() => this.#rejoin("ICE disconnected >= 10s"), timeoutsMs.recover);
-      this.lineBroke(true);
+      this.onConnectionChange(true);
     }
   }
 

@@ -20,7 +20,7 @@ const maxRadius = 20;
 const frameRate = 30;
 const defaultStrength = 50;
 
-/** Whether the video suffers more from the blur than it gains. */
+/** Whether the computer is too slow for the blur: the video would stutter. */
 export const isTooSlow = ({ fps, avgInferenceMs }: BlurStats): boolean => fps < 12 || avgInferenceMs > 120;
 
 export const canBlur = (): boolean => typeof HTMLCanvasElement.prototype.captureStream === "function";

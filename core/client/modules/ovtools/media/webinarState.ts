@@ -1,6 +1,6 @@
 /**
  * The state of a webinar. The server stores none: each client has its own copy, and applies the same actions to it with
- * `reduceWebinarState`. IDs of users and connections are strings here, as they are in the messages.
+ * `reduceWebinarState`. In the state, IDs of users and connections are strings.
  */
 
 import { flag, listOf, number, readRecord, recordOf, text } from "../other/fields.ts";

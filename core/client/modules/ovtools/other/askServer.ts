@@ -5,8 +5,7 @@ import type { AnswerCallback, AnswerMarks, CommandArgument, ServerAnswers } from
 import type { RootScope } from "./ovComponents.ts";
 
 interface Wait extends AnswerMarks {
-  /** Timeout in milliseconds. */
-  patience?: number;
+  timeoutMs?: number;
   /** Stops waiting when aborted. */
   signal?: AbortSignal;
 }
@@ -15,7 +14,7 @@ interface Wait extends AnswerMarks {
 export async function askServer<C extends keyof ServerAnswers>(
   root: Pick<RootScope, "SendCMDToServer">,
   [code, ...args]: [code: C, ...args: CommandArgument[]],
-  { patience = serverTimeoutMs, signal, ...marks }: Wait = {},
+  { timeoutMs = serverTimeoutMs, signal, ...marks }: Wait = {},
 ): Promise<ServerAnswers[C] | undefined> {
   const { promise, resolve } = Promise.withResolvers<ServerAnswers[C] | undefined>();
   const callback: AnswerCallback<ServerAnswers[C]> = Object.assign(
@@ -25,7 +24,7 @@ export async function askServer<C extends keyof ServerAnswers>(
   signal?.addEventListener("abort", () => resolve(undefined));
   // The compiler can't relate the callback to the generic request code.
   (root.SendCMDToServer as (command: unknown[]) => void)([code, ovConst.SessionID, ...args, callback]);
-  const answer = await within(patience, promise);
+  const answer = await within(timeoutMs, promise);
   callback.cancelled = answer === undefined;
   return answer;
 }

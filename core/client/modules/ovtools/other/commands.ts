@@ -1,6 +1,6 @@
 import type { ClientCommandCode, CMD, LocalCommandCode } from "../../cmd/cmd.ts";
 
-/** An argument of a server command. Objects are sent as JSON. */
+/** An argument of a server command. Callers convert objects to JSON. */
 export type CommandArgument = string | number | boolean;
 
 /** As the first element of a command, covers the window with the interface lock until the response arrives. */

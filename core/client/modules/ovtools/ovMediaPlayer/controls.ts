@@ -11,7 +11,7 @@ const initialized = new WeakSet<Element>();
 export function ovPlayerInit(root: Element): void {
   if (initialized.has(root)) return;
   initialized.add(root);
-  /** Starting a player pauses this one. */
+  /** The player that was started last. It is paused when another one starts. */
   let lastStarted: HTMLMediaElement | undefined;
 
   function togglePlay(media: HTMLMediaElement): void {

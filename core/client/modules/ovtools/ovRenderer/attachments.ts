@@ -27,7 +27,7 @@ export const drawPicture: Drawer = ({ Msg, MsgType }, context) => {
     html: markup`${picture(file, context)}${file.Desc && copyButton(file.Desc)}`,
     notifyText: numberedText(570),
     isBlock: true,
-    // Only images: a table would be unreadable in this size.
+    // Only for photos and drawings: a picture of a spreadsheet would be unreadable at this size.
     ...(MsgType === CMD.msgType.IMAGE_NEW && { quote: () => picture(file, context, quoteSize) }),
   };
 };
@@ -105,7 +105,7 @@ function player(kind: "audio" | "video", file: FileMessageBody, { msgIdx, nick, 
   const name = ovService.extractFileName(FileName);
   const href = ovService.withoutSid(ovService.getFileDownloadUrl(hash, name));
   const about = { hash, name, msgIdx, duration, removeAfterListening, nick, uin };
-  // Above the first message there would be no space for it.
+  // The volume slider opens to the left: above the first message there would be no space for it.
   return buildMediaPlayer({ kind, href, ...about, width: 450, volumePosition: "left" });
 }
 

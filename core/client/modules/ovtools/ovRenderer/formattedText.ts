@@ -2,7 +2,7 @@
  * Draws formatted text, which other clients write in a small tag language: "[p=center][font color=red
  * style=bi]Hi[/font]". Unknown tags are shown as text.
  */
-import { escapeMarkup, Markup, withFewMarks } from "../../../source/ui/markup.ts";
+import { escapeMarkup, limitCombiningMarks, Markup } from "../../../source/ui/markup.ts";
 
 interface FormattedText {
   html: Markup;
@@ -45,7 +45,7 @@ export function drawFormattedText(source: string): FormattedText {
       if (last === name) return;
     }
   };
-  for (const piece of withFewMarks(source).split(/(\[[^\]\n]+\])/)) {
+  for (const piece of limitCombiningMarks(source).split(/(\[[^\]\n]+\])/)) {
     const [, slash, name = "", rest = ""] = /^\[(\/?)(\w*)([^\]]*)\]$/.exec(piece) ?? [];
     const fits = slash ? !rest && open.includes(name) : /^(?:[=\s]|$)/.test(rest) && open.length < maxDepth;
     const isTag = Object.hasOwn(elements, name) && fits;

@@ -46,11 +46,12 @@ export const readFileBody = inFirstLine(
   }),
 );
 
-/** Readers of older formats: IMAGE and CLIPBOARD_EXCEL, whose format newer types may also have, and FILE. */
+/** Older format of images: IMAGE and CLIPBOARD_EXCEL, and sometimes their successors IMAGE_NEW and EXCEL_NEW. */
 export function readImageLines(message: string): FileMessageBody {
   const [key, FileName = "", UTCWriteTime = "", , Resolution = ""] = message.split("\r\n");
   return { ...noFile, Hash: hash(key), FileName, UTCWriteTime, Resolution };
 }
+/** Older format of files: FILE. */
 export function readFileLines(message: string): FileMessageBody {
   const [key, FileName = "", UTCWriteTime = "", size] = message.split("\r\n");
   return { ...noFile, Hash: hash(key), FileName, UTCWriteTime, Size: amount(size) };

@@ -30,6 +30,7 @@ export interface ChatMessageRecord {
   /** Server time in UTC. In private messages, local time like `dt`. */
   dtUTC?: string;
   Reactions?: Reactions;
+  /** Presence of the author and the recipient. */
   StateFrom?: number;
   StateTo?: number;
   Sex?: number;
@@ -40,7 +41,9 @@ export interface ChatMessageRecord {
 
   /** The message comes from a page of history: it is added at the top, without a notification. */
   History?: boolean;
+  /** Like `History`: the message is added at the top, without its effects. */
   UpSync?: boolean;
+  /** Set by the history search: the end of its frame at which the message is added. */
   __historyPlace?: "head" | "foot";
   noScrollDown?: boolean;
   noNotify?: boolean;

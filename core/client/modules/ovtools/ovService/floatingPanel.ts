@@ -80,8 +80,9 @@ interface ControlPanel {
 interface FloatingOptions<P extends ControlPanel> {
   panel: P;
   className?: string;
-  /** The box is centred above this element, by default above the window. */
+  /** The box is centred horizontally on this element, by default on the window. */
   centerNode?: Element;
+  /** Distance from the top of the window in pixels. */
   top?: number;
 }
 

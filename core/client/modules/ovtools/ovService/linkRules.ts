@@ -89,7 +89,7 @@ export function hasSpacesInNamesOnly(link: string, local: boolean): boolean {
   return !/\/\s|\s\/|\s$/.test(path);
 }
 
-/** Whether this is a host in a well-known domain, with or without a port. */
+/** Whether this is a host with a known top-level domain, with or without a port. */
 export function isKnownHost(host: string): boolean {
   return isHost(host, true);
 }

@@ -74,7 +74,7 @@ async function ensure(scope: Pick<RootScope, "SendCMDToServer">, where: string, 
   const answer = await askServer(scope, [CMD.cs_create_token, where, "", type, expired, false, false], {
     tokenWhere: where,
     tokenType: type,
-    patience: timeoutMs,
+    timeoutMs,
     signal: pending.signal,
   });
   if (!answer || currentSession() !== session) return "";

@@ -6,10 +6,10 @@ import { ovConst } from "../../service/ovConst.ts";
 import { type DrawnMessage, drawnMessage, messageAround } from "../../service/ovMessageRender/drawnMessages.ts";
 import { isDuplicateRequest, sendReliably } from "../../service/reliableSend.ts";
 import { menuEntries } from "../../ui/contributions.ts";
-import { markedText } from "../../ui/highlightedText.ts";
 import { markup } from "../../ui/markup.ts";
 import { type MenuPlace, openMenu } from "../../ui/overlays.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
+import { selectedText } from "../../ui/selectedText.ts";
 import type { Conversation } from "./openDialog.ts";
 
 const { RS } = CMD;
@@ -121,5 +121,5 @@ function onlyMediaOf(element: Element): HTMLAnchorElement | undefined {
 function selectionIn(element: Element): string {
   const selection = getSelection();
   const isInside = element.contains(selection?.anchorNode ?? null) && element.contains(selection?.focusNode ?? null);
-  return isInside ? markedText() : "";
+  return isInside ? selectedText() : "";
 }

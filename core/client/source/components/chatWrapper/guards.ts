@@ -2,8 +2,8 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { markedText } from "../../ui/highlightedText.ts";
 import { toast } from "../../ui/overlays.ts";
+import { selectedText } from "../../ui/selectedText.ts";
 import { text } from "../../ui/texts.ts";
 
 /** Data type that marks drags from the page itself. */
@@ -72,7 +72,7 @@ export function explainIgnoredKeys(): void {
  */
 function copyPlainText(event: ClipboardEvent): void {
   const isField = (event.target as Element).matches?.("input, textarea");
-  const text = !isField && document.body.matches(".dark") && markedText();
+  const text = !isField && document.body.matches(".dark") && selectedText();
   if (!text) return;
   event.clipboardData?.setData("text/plain", text);
   event.preventDefault();

@@ -105,7 +105,7 @@ export class FileArea {
 
   async #token(section: Section): Promise<{ Where: string; Token: string }> {
     const marks = { tokenWhere: tokenName(section), tokenType: ovConst.tokenTypes.ONETIME };
-    const token = await askServer(this.#root, tokenRequest(section), { ...marks, patience: tokenTimeoutMs });
+    const token = await askServer(this.#root, tokenRequest(section), { ...marks, timeoutMs: tokenTimeoutMs });
     if (!token) throw new Error(text("area.noAnswer"));
     return token;
   }

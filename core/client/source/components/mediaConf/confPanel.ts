@@ -52,7 +52,7 @@ export function conferencePanel({
     panel.set({ muted: isMuted });
     tell(isMuted ? MediaConfStateCode.microphoneOff : MediaConfStateCode.microphoneOn);
   };
-  conference.lineBroke = (isBroken) => panel.set({ title: isBroken ? text("call.lost") : title });
+  conference.onConnectionChange = (isBroken) => panel.set({ title: isBroken ? text("call.lost") : title });
   const timer = new ovService.MyTimer((timer) => panel.set({ timer }));
   timer.Start();
   signal.addEventListener("abort", () => void timer.Stop());

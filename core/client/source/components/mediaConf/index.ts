@@ -121,7 +121,7 @@ export function createConferences(root: RootScope) {
     const { CID } = ovConst.UserInfo;
     if (!CID) return false;
     ownConnections.add(String(CID));
-    const members = await askServer(root, [CMD.cs_get_media_conf_user_list, uid], { patience: timeoutsMs.members });
+    const members = await askServer(root, [CMD.cs_get_media_conf_user_list, uid], { timeoutMs: timeoutsMs.members });
     const isOther = ({ UIN, CID }: { UIN: number; CID: string }) =>
       ovService.IM(UIN) && CID && !ownConnections.has(CID);
     const found = members?.Users.some(isOther);

@@ -84,7 +84,7 @@ export class WebinarControl {
     this.#options = options;
     const { root, media, creator, earlier, changed } = options;
     const { uid, over: signal } = media;
-    media.lineBroke = (isBroken) => {
+    media.onConnectionChange = (isBroken) => {
       this.isCutOff = isBroken;
       changed();
     };

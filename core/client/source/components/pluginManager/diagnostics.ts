@@ -2,7 +2,7 @@ import { html } from "lit";
 import type { PluginDiagnosticsReport } from "../../../modules/cmd/pluginRecords.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { icon, toolButton } from "../../ui/elements.ts";
-import { withFewMarks } from "../../ui/markup.ts";
+import { limitCombiningMarks } from "../../ui/markup.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { words } from "../../ui/texts.ts";
 
@@ -14,7 +14,7 @@ export function showDiagnostics(report: PluginDiagnosticsReport): void {
   window.draw({
     title: `${ovService.Lang(1103)}: ${report.id}`,
     tools: toolButton({ icon: "times", label: words.close, run: () => window.close() }),
-    body: html`<textarea class="ov-plugin-report" readonly aria-label=${ovService.Lang(1103)}>${withFewMarks(json)}</textarea>`,
+    body: html`<textarea class="ov-plugin-report" readonly aria-label=${ovService.Lang(1103)}>${limitCombiningMarks(json)}</textarea>`,
     buttons: html`<vaadin-button theme="primary" @click=${() => void ovService.copyTextToClipboard(json)}>
       ${icon("files-o")} ${ovService.Lang(1104)}
     </vaadin-button>`,

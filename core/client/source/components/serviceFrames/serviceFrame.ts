@@ -173,7 +173,7 @@ export class ServiceFrame {
     const answer = await askServer(
       this.#root,
       [CMD.cs_create_token, where, "", tokenType, expires, tokenBindIP, false],
-      { tokenWhere: where, tokenType, patience: tokenTimeoutMs, signal: request.end.signal },
+      { tokenWhere: where, tokenType, timeoutMs: tokenTimeoutMs, signal: request.end.signal },
     );
     if (this.#tokenRequest !== request) return;
     this.#tokenRequest = undefined;

@@ -36,9 +36,9 @@ export class Drafts {
   readonly #storage: UserStorage;
   readonly #drafts = new Map<string, DialogDraft>();
 
-  constructor(root: RootScope, stored: UserStorage) {
+  constructor(root: RootScope, storage: UserStorage) {
     this.#root = root;
-    this.#storage = stored;
+    this.#storage = storage;
   }
 
   /** Loads the draft lazily: returns what is known now, and `draftChanged` follows if the profile holds more. */

@@ -16,8 +16,8 @@ export class MessageCache {
   readonly #removed = new Set<string>();
 
   /**
-   * Reactions aren't stored: there can be many, and nobody replies to them. An edit updates the stored message, so that
-   * replies quote its current text.
+   * Reactions aren't stored: there can be many, and users can't reply to them. An edit updates the stored message, so
+   * that replies quote its current text.
    */
   keep(dialog: number, message: ChatMessageRecord): void {
     const messages = this.#dialogs.get(dialog) ?? new Map<number, string>();

@@ -25,7 +25,7 @@ export class OVStatusesList {
     return now;
   }
 
-  /** Throttled: in the morning hundreds of users come online at once, each with a message of its own. */
+  /** Updates the icons once for all changes of a task: a single message can list hundreds of users. */
   readonly #showIcons = scheduleDraw(() => ovService.setStatusForEverybody((uin) => this.getUserState(uin)));
 
   getUserState(uin: number): number {

@@ -48,7 +48,7 @@ export function privateProfiles(list: OVPrivatesList): PrivateProfiles {
       dialog.profile = await requestProfile(UIN, fields);
       tellHost(CMD.ce_profile_save, ...key, changeId, { ...dialog.profile, _fields: fields });
     }
-    const photo = await askServer(root, [CMD.cs_get_uin_foto, UIN], { patience: timeoutMs });
+    const photo = await askServer(root, [CMD.cs_get_uin_foto, UIN], { timeoutMs });
     if (photo) dialog.profile.Photo = photo;
     take({ ...dialog.profile });
   }

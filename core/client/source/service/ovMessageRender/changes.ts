@@ -47,7 +47,7 @@ export function redrawText(
   if (text) text.innerHTML = drawn.html.text;
 }
 
-/** Called when the reader clicks "more": draws the next part of a long text. */
+/** Called when the user clicks "more": draws the next part of a long text. */
 export function drawMore(button: Element, getDisplayName: DrawContext["getDisplayName"]): void {
   const rest = button.nextElementSibling;
   const uin = Number(button.closest(".msgWrap")?.getAttribute("uin"));

@@ -57,8 +57,8 @@ export function updateHeaders(node: Element): void {
 }
 
 /**
- * Runs `change`, and groups the whole frame again. A reader at the end stays there; otherwise the topmost visible
- * message keeps its position.
+ * Runs `change`, and groups the whole frame again. If the user is at the end, the frame stays scrolled there; otherwise
+ * the topmost visible message keeps its position.
  */
 export function regroup(frame: HTMLElement, container: HTMLElement, change: () => void): void {
   const isAtEnd = frame.scrollHeight - frame.scrollTop - frame.clientHeight < 2;

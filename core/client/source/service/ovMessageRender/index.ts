@@ -62,7 +62,7 @@ export class OvMessageRender {
    */
   readonly #deleted = new Set<string>();
   /**
-   * Frames whose messages have changed their height. They are scrolled once after the last change, since scrolling
+   * Frames whose messages have changed their height. They are scrolled once after the current task, since scrolling
    * forces a layout.
    */
   readonly #resized = new Set<string>();
@@ -253,7 +253,10 @@ export class OvMessageRender {
     this.#keepEnd(frame);
   }
 
-  /** Keeps a reader at the end of the frame there. A frame out of view restores its scroll position by itself. */
+  /**
+   * Keeps the frame scrolled to its end if the user is there. A frame out of view restores its scroll position by
+   * itself.
+   */
   #keepEnd({ id, isShown }: MessageFrame): void {
     if (!isShown) return;
     this.#resized.add(id);

@@ -1,5 +1,5 @@
 /**
- * Notices that the client itself creates: users who come online, messages of the server's administrator, transferred
+ * Notices that the client itself creates: users who come online, messages of the server's technicians, transferred
  * files.
  */
 

@@ -2,7 +2,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { unknownName } from "../../ui/unknownName.ts";
 
 /**
- * Returns a function that gives the names of users for drawing. Unknown users are looked up, and `personName` marks the
+ * Returns a function that gives the names of users for drawing. Unknown users are looked up, and `nameInText` marks the
  * places where their names are filled in later.
  */
 export function createNameResolver(root: RootScope, insertPending: () => void): (uin: number) => string {

@@ -1,4 +1,4 @@
-/** Notices in a conversation: somebody was invited, a call has started, a task was moved. */
+/** Notices in a conversation: a user was invited, a call has started, a task was moved. */
 
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { nameInText } from "../../../modules/ovtools/ovRenderer/authors.ts";

@@ -3,8 +3,8 @@ import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ov
 import type { OvFramesList } from "../ovFramesList.ts";
 
 /**
- * Scrolls a frame to its end, if its reader is there. When older messages are added above, the renderer itself keeps
- * the scroll position.
+ * Scrolls a frame to its end, unless the user has scrolled up. When older messages are added above, the renderer itself
+ * keeps the scroll position.
  */
 export type ScrollFrame = (frameId: string, how?: { smooth?: boolean }) => void;
 

@@ -65,7 +65,7 @@ export function createContext(client: PluginClient, panel: OpenPanel) {
         ensureFile: async (fileRef: unknown) => call("context.ensureFile", { fileRef }),
       },
       download: {
-        url: (url: string, options: { dest: string; onProgress?: (news: unknown) => void }) =>
+        url: (url: string, options: { dest: string; onProgress?: (progress: unknown) => void }) =>
           client.downloads.start(id, "download.url", { url, dest: options.dest }, options.onProgress),
         serverFile: (fileRef: unknown) => client.downloads.start(id, "download.serverFile", { fileRef }).result,
       },

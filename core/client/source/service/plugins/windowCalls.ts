@@ -54,7 +54,7 @@ export const windowCalls: WindowCalls = {
   "message.annotate": ({ root, renderer }, id, { dialogId, msgIdx, note }) => {
     const dialog = String(dialogId);
     annotate(renderer, id, dialog, Number(msgIdx), note);
-    // Keeps a reader at the end there. Elsewhere the browser keeps the scroll position.
+    // Keeps the dialog scrolled to its end if the user is there. Elsewhere the browser keeps the scroll position.
     if (isDialogShown(root, dialog)) renderer.scrollDown?.(dialog);
   },
   "message.clearNotes": ({ renderer }, id, { dialogId }) =>

@@ -49,7 +49,7 @@ const participant = {
 };
 
 /** A broadcast of a member to the others: a state code, or an action of a webinar. */
-const readNews = recordOf({
+const readBroadcast = recordOf({
   UID: number,
   UIN: number,
   CID: connection,
@@ -107,5 +107,5 @@ export const mediaMessages = {
   [CMD.sc_media_conf_user_list]: recordOf({ Users: listOf(bodyOf(participant)) }),
   [CMD.sc_media_conf_user_joined]: recordOf({ ...participant, UID: conference }),
   [CMD.sc_media_conf_leave]: recordOf({ UID: conference, UIN: number, CID: connection }),
-  [CMD.sc_media_conf_broadcast]: readNews,
+  [CMD.sc_media_conf_broadcast]: readBroadcast,
 };

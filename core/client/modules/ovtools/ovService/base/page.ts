@@ -72,7 +72,7 @@ function disableContextMenu(view: Element): void {
   });
 }
 
-/** Whether the whole text is one link: with a scheme, or with a host in a well-known domain. */
+/** Whether the whole text is one link: with a scheme, or with a known top-level domain. */
 function CheckLink(text: string): boolean {
   if (/^[a-z\d][a-z\d.-]*:\/\/[^\s<>()[\]|]+$/i.test(text)) return true;
   const [, host] = /^([^\s/;?#]+)(?:[/;][^#?<>\s]*)?(?:\?[^#<>\s]*)?(?:#[^<>\s]*)?$/.exec(text) ?? [];

@@ -1,7 +1,7 @@
 /**
  * Returns the selected text of the page. The browser leaves out pictures, so emoji get their names as text meanwhile.
  */
-export function markedText(): string {
+export function selectedText(): string {
   const selection = getSelection();
   if (!selection?.rangeCount) return "";
   const range = selection.getRangeAt(0).cloneRange();
