@@ -160,7 +160,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
         <div class="ov-broadcast">
           ${broadcasts.size > 1 ? list(shown) : nothing}
           ${keyed(
-            ID, // each is read from its beginning
+            ID, // a new element, so that each text starts at its top
             html`<div class="ov-broadcast-text">
               ${unsafeHTML(drawText(shown.msg, { getDisplayName: root.getDisplayName }).text)} ${files(shown)}
             </div>`,
