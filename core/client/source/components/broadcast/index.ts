@@ -75,7 +75,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
   async function open(): Promise<void> {
     if (isOpening) return;
     isOpening = true;
-    await new Promise((later) => setTimeout(later, openDelayMs));
+    await new Promise((resolve) => setTimeout(resolve, openDelayMs));
     isOpening = false;
     const [first] = broadcasts.values();
     if (!first) return;

@@ -21,8 +21,9 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   }
 }
 
-const placing = ["startAudioCall", "startVideoCall", "startShareCall"] as const;
-const signals = [
+const startEvents = ["startAudioCall", "startVideoCall", "startShareCall"] as const;
+/** Events for a call that is ringing or running. */
+const callEvents = [
   "sc_media_call_start_ok",
   "sc_media_call_accept",
   "sc_media_ready",
@@ -38,7 +39,7 @@ const signals = [
   "resetStartOrphans",
   "serverRefused",
 ] as const;
-export type CallUnit = EventHandlers<(typeof placing | typeof signals)[number] | "sc_media_call">;
+export type CallUnit = EventHandlers<(typeof startEvents | typeof callEvents)[number] | "sc_media_call">;
 
 /** Delay before the next call: the server and the other client have to finish the last one first. */
 const redialDelayMs = 2000;
@@ -61,8 +62,8 @@ export function addPrivateCalls(root: RootScope): void {
       if (isRequested) withCalls((unit) => (unit[name] as (...values: unknown[]) => void)(...args));
     });
   forward("sc_media_call", true);
-  for (const name of placing) forward(name, true);
-  for (const name of signals) forward(name, false);
+  for (const name of startEvents) forward(name, true);
+  for (const name of callEvents) forward(name, false);
 
   ovMediaSession.onChange((now, before) => {
     if (!now && before?.kind === ovMediaSession.KIND.PRIVATE) {

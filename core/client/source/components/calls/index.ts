@@ -132,7 +132,8 @@ export function createCalls(root: RootScope): CallUnit {
         screenID: screenId,
       });
       if (!canContinue) return toast(text("call.denied"), "error");
-      // Before the partner's client rings: the user may still cancel the choice of a screen.
+      // The screen is captured before the partner's client rings, since the user may still cancel the browser's
+      // question.
       const shared = screenId === undefined ? undefined : await captureScreen(screenId);
       if (type === SHARING && !shared) return;
       const placed = begin({ uin, name: root.getDisplayName(uin), type, isMine: true, MID: noMid, shared });
@@ -158,7 +159,7 @@ export function createCalls(root: RootScope): CallUnit {
   }
 
   /** Called when the server confirms that the partner's client is ringing. */
-  function confirmed({ UIN, MID }: Step): void {
+  function onConfirmed({ UIN, MID }: Step): void {
     if (call?.uin === UIN && call.MID === MID) return;
     if (closing.has(UIN) || call?.uin !== UIN || call.MID !== noMid || !call.isMine) {
       closing.delete(UIN);
@@ -190,7 +191,8 @@ export function createCalls(root: RootScope): CallUnit {
     end(state === callStates.outgoing_call_cancelled ? "cancel" : "timeout", "Reject");
   }
 
-  function offered(offer: EventArgs<"sc_media_call">[0]): void {
+  /** Called when the server passes on a call from another user. */
+  function onIncomingCall(offer: EventArgs<"sc_media_call">[0]): void {
     const { UIN, MID, CallType, Nick } = offer;
     const name = Nick || root.getDisplayName(UIN);
     // If both call each other at once, the call of the smaller UIN wins. Both clients decide this without further
@@ -248,24 +250,24 @@ export function createCalls(root: RootScope): CallUnit {
     end("reject", "Reject");
   }
 
-  async function accept(taken: PrivateCall, type: number, relay: JoinReply): Promise<void> {
-    if (taken.isAnswered) return;
-    taken.isAnswered = true;
+  async function accept(incoming: PrivateCall, type: number, relay: JoinReply): Promise<void> {
+    if (incoming.isAnswered) return;
+    incoming.isAnswered = true;
     // Open the dialog first: checking the devices may take a while, and the user may have begun to write by then.
-    if (!hasUnsavedInput()) root.$broadcast("OpenPrivate", [taken.uin]);
+    if (!hasUnsavedInput()) root.$broadcast("OpenPrivate", [incoming.uin]);
     // The viewer of a shared screen only sends voice.
     const { canContinue, status } = await guard.checkCallAccess(type === SHARING ? VOICE : type);
-    if (call !== taken) return;
+    if (call !== incoming) return;
     if (!canContinue) {
       if (status === "cancelled") return refuse();
-      send(CMD.cs_media_call_error, taken.uin, taken.MID, type, noAccessError, "");
+      send(CMD.cs_media_call_error, incoming.uin, incoming.MID, type, noAccessError, "");
       toast(text("call.denied"), "error");
       return end("reject");
     }
-    connect(taken, type, relay);
-    send(CMD.cs_media_call_accept, taken.uin, type, taken.MID, clientType());
-    wait(taken, timeoutsMs.ready, () => send(CMD.cs_media_ready, taken.uin, taken.MID));
-    taken.ringing.abort();
+    connect(incoming, type, relay);
+    send(CMD.cs_media_call_accept, incoming.uin, type, incoming.MID, clientType());
+    wait(incoming, timeoutsMs.ready, () => send(CMD.cs_media_ready, incoming.uin, incoming.MID));
+    incoming.ringing.abort();
     showCall({ isRunning: true, time: "" });
   }
 
@@ -364,8 +366,8 @@ export function createCalls(root: RootScope): CallUnit {
     // The server sends nothing else if it refuses to place a call.
     serverRefused: () => call?.isMine && call.MID === noMid && end("error", "End"),
 
-    sc_media_call: offered,
-    sc_media_call_start_ok: confirmed,
+    sc_media_call: onIncomingCall,
+    sc_media_call_start_ok: onConfirmed,
     sc_media_call_accept(answer) {
       const accepted = callOf(answer, outgoing_call_try);
       if (!accepted) return;
@@ -394,8 +396,8 @@ export function createCalls(root: RootScope): CallUnit {
         candidate,
         ...[outgoing_call_accepted, outgoing_call_started, incoming_call_try, incoming_call_started],
       )?.engine?.recvCandidate(candidate.CANDIDATE),
-    sc_media_change_settings: (news) =>
-      callOf(news, outgoing_call_started, incoming_call_started)?.screen?.partnerSpeaks(news.cmd === speakingCode),
+    sc_media_change_settings: (change) =>
+      callOf(change, outgoing_call_started, incoming_call_started)?.screen?.partnerSpeaks(change.cmd === speakingCode),
     sc_media_call_error({ ErrorNum, ErrorDesc }) {
       if (!call) return;
       console.warn(`Media error code: ${ErrorNum} ${ErrorDesc}`);

@@ -27,7 +27,10 @@ export async function pickScreen(): Promise<string | undefined> {
   });
 }
 
-/** Electron captures the screen chosen in the client's own list; a browser asks the user itself. */
+/**
+ * Starts capturing a screen. Electron captures the one with this ID; a browser asks the user to choose. Returns nothing
+ * if the user cancels or the capture fails.
+ */
 export async function captureScreen(id: string): Promise<MediaStream | undefined> {
   const rates = { minFrameRate: 5, maxFrameRate: 10 };
   const mandatory = { chromeMediaSource: "desktop", chromeMediaSourceId: id, minWidth: 160, minHeight: 120, ...rates };

@@ -83,8 +83,8 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
   }
 
   /**
-   * Electron uses the host's chooser: the browser's one creates a file object for everything in the folder before it
-   * returns the folder.
+   * Electron uses the host's chooser: the browser's own creates a file object for everything in the folder before it
+   * returns.
    */
   async function chooseFolder(dialog: string): Promise<void> {
     const send = (chosen: Chosen) => sendTogether(chosen, prepareTarget(dialog));

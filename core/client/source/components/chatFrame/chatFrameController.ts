@@ -46,7 +46,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   const frames = renderer.framesList;
   const input = document.createElement("textarea");
   input.id = "enterChatTextChatFrame";
-  let place: HTMLElement | undefined;
+  let container: HTMLElement | undefined;
   let dialog: OpenDialog | undefined;
 
   const draw = scheduleDraw(drawNow);
@@ -61,7 +61,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
       return dialog && frames.get(dialog.id, true);
     },
     get isVisible() {
-      return dialog !== undefined && place?.hidden === false;
+      return dialog !== undefined && container?.hidden === false;
     },
     focus(caret) {
       if (!conversation.isVisible || isPageCovered()) return;
@@ -83,8 +83,8 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   const writing = composer(conversation, { outbox, emojiList });
 
   function drawNow(): void {
-    if (!place) return;
-    drawPane(place, {
+    if (!container) return;
+    drawPane(container, {
       head: drawHead(),
       above: strips("above"),
       messages: messages.draw(strips("over")),
@@ -126,7 +126,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
 
   registerView(root, "ChatFrame", {
     show(element) {
-      place = element;
+      container = element;
       // Drawn synchronously: the frame needs its size, and the input gets the focus next.
       drawNow();
       messages.show();

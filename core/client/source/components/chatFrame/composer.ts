@@ -61,7 +61,7 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
       emojiList.trackEmojisInText(written);
       root.$broadcast("playSound", ["EnterBtn"]);
     }
-    quotes.giveUp();
+    quotes.discard();
     conversation.focus();
     if (quoted?.kind === "edit") return;
     input.value = "";
@@ -114,7 +114,7 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
   });
 
   function closeQuoted(): void {
-    quotes.giveUp();
+    quotes.discard();
     conversation.focus();
   }
 

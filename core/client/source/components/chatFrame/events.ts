@@ -10,12 +10,16 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     removeFrameChat(type: DialogType, id: number): boolean;
     /** Sets the number of dialogs with unread messages. */
     setUniBadge(count: number): void;
-    /** A request for the history of a dialog ("UIN-12") is done, or wasn't necessary. */
-    syncHistoryDone(dialogId: string, hasCome?: boolean): void;
+    /**
+     * A request for the history of a dialog ("UIN-12") is done, or wasn't necessary. `hasResponse`: whether the server
+     * has responded.
+     */
+    syncHistoryDone(dialogId: string, hasResponse?: boolean): void;
     /** Scrolls to the end of the dialog, now or when it is opened. */
     showNewest(dialogId: string): void;
     /** The user's partner, or a member of the conference, is typing. */
     onTypingNotify(who: { UIN: number; UID?: number }): void;
+    /** Focuses the field in which messages are written, if the conversation is visible. */
     focusToEnterChat(caret?: number): void;
   }
 }

@@ -9,8 +9,8 @@ import { text } from "../../ui/texts.ts";
 import type { Conversation } from "./openDialog.ts";
 
 /**
- * Makes the input inert while the user has neither opened the dialog nor clicked into it. No returning focus and no
- * text that was meant for another dialog can get into it then. A click or Tab enables it.
+ * Makes the input inert while the user has neither opened the dialog nor clicked into it, so that neither a returning
+ * focus nor text meant for another dialog gets into it. A click or Tab enables it.
  */
 export function lockInput(conversation: Conversation): void {
   const { input, draw } = conversation;

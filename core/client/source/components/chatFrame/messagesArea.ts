@@ -87,9 +87,9 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     cachedDialogs.delete(shown);
     cachedDialogs.add(shown);
     let drawn = 0;
-    for (const [place, id] of [...cachedDialogs].reverse().entries()) {
+    for (const [index, id] of [...cachedDialogs].reverse().entries()) {
       drawn += frames.get(id, true)?.container.childElementCount ?? 0;
-      if (place >= minCachedDialogs && (place >= maxCachedDialogs || drawn > maxCachedMessages)) removeFrame(id);
+      if (index >= minCachedDialogs && (index >= maxCachedDialogs || drawn > maxCachedMessages)) removeFrame(id);
     }
   }
 

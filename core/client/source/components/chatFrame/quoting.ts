@@ -35,7 +35,7 @@ export interface Quoting {
   /** Returns to the draft of a new message. An unsent edit stays in the drafts. */
   close(): void;
   /** Discards the reply or edit. */
-  giveUp(): void;
+  discard(): void;
 }
 
 /** Relates the text in the input to a message that it answers or edits, until it is sent or discarded. */
@@ -57,7 +57,7 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
     if (wasEdit && dialog) input.value = drafts.text(dialog.id);
   }
 
-  function giveUp(): void {
+  function discard(): void {
     const { dialog } = conversation;
     if (dialog) drafts.replaceEdit(dialog.id, quoted?.change);
     close();
@@ -80,7 +80,7 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
     if (event.key !== "Escape" || !quoted || !isMeant || document.getElementById("smilesWindow")) return;
     // The key would also hide the window.
     event.stopPropagation();
-    giveUp();
+    discard();
     focus();
   });
   root.$on("addChatMessage", (_event, [{ MsgType, Msg }]) => {
@@ -90,7 +90,7 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
     // another dialog.
     if (!dialog || !quoted || !isDeletion || drawnMessage(frame, quoted.index)) return;
     const written = isEditBegun() ? input.value : "";
-    giveUp();
+    discard();
     if (written) drafts.prependText(dialog.id, written);
   });
 
@@ -126,7 +126,7 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
     resumeReply: (message) => open("reply", message),
     resume,
     close,
-    giveUp,
+    discard,
   };
 }
 

@@ -61,10 +61,10 @@ export function recoverUnsentTexts(root: RootScope, { drafts, returnToDraft }: O
     if (!name) return;
     const title = text("conf.closed", name);
     if (!(await offerText(dialog, title))) return toast(title);
-    for (const place of [dialog, codeDraftKey(dialog)]) drafts.setText(place, "");
+    for (const key of [dialog, codeDraftKey(dialog)]) drafts.setText(key, "");
     for (const change of drafts.edits(dialog)) drafts.replaceEdit(dialog, change);
   });
-  // The drafts stay as well, since the user may get access again.
+  // The drafts are offered but not deleted, since the user may get access again.
   root.$on("dialogGone", (_event, [dialog]) => {
     if (isListedDialog(root, dialog)) void offerText(dialog, dialogName(root, dialog));
   });

@@ -12,6 +12,7 @@ export class SentTextHistory {
     this.start();
   }
 
+  /** Makes `recall` begin with the newest text again. */
   start(): void {
     this.#position = maxTexts;
   }

@@ -18,7 +18,8 @@ const idleElements = `body, .ov-window, :is(#ChatWrapper, .ov-window, ${callCont
 const windowText = ".ov-window textarea";
 const pageText = "main > :not([hidden]) > .ov-page textarea";
 /**
- * Buttons that don't need the focus. In lists the arrow keys go on from a focused button, and Space pauses playback.
+ * Buttons that don't need the focus. Others do: in lists the arrow keys go on from the focused button, and Space pauses
+ * playback.
  */
 const buttons = `:is(#ChatWrapper, ${callControls}) :is(button, vaadin-button):not(.ov-long-list *, .ov-frames *, select *)`;
 
@@ -99,9 +100,9 @@ export function keepTypingFocus(conversation: Conversation): void {
     if (isButton && isCall && document.activeElement?.matches(idleElements)) focusText();
     const { activeElement } = document;
     // A form may react when its field loses the focus. A call doesn't depend on that.
-    const writes = activeElement === input || (isCall && activeElement?.matches(writable));
+    const isWriting = activeElement === input || (isCall && activeElement?.matches(writable));
     // While pictures fill the window there is no text to write, and no button there needs the focus.
-    if (isMediaFullscreen() ? activeElement !== document.body : !writes) return;
+    if (isMediaFullscreen() ? activeElement !== document.body : !isWriting) return;
     if (isButton) event.preventDefault();
     // The input gets the focus back when the pictures are reduced again.
     if (target.closest("#minMaxScreen")) (activeElement as HTMLElement).blur();

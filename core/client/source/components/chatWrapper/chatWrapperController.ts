@@ -5,7 +5,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { toolbarActions } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { scheduleDraw } from "../../ui/scheduleDraw.ts";
-import { askDelayedCommands } from "./delayedCommands.ts";
+import { requestDelayedCommands } from "./delayedCommands.ts";
 import { frames } from "./frames.ts";
 import { explainIgnoredKeys, guardClipboard, guardDrops } from "./guards.ts";
 import { LeftColumn } from "./leftColumn.ts";
@@ -72,7 +72,7 @@ export function chatWrapperController(root: RootScope): void {
   }
 
   function showLeft(): void {
-    state.leftShown = (mayHaveDialogs || left.isAskedFor) && !isLeftHidden;
+    state.leftShown = (mayHaveDialogs || left.isOpenedByUser) && !isLeftHidden;
     fit();
   }
 
@@ -114,11 +114,11 @@ export function chatWrapperController(root: RootScope): void {
     draw();
   });
   root.$on("showGuestTool", (_event, [tool, isSeen]) => {
-    right.welcome(tool, root.visibleFrame(), isSeen);
+    right.showGuest(tool, root.visibleFrame(), isSeen);
     draw();
   });
   root.$on("hideTool", (_event, [tool]) => {
-    right.dismiss(tool, root.visibleFrame());
+    right.hideGuest(tool, root.visibleFrame());
     draw();
   });
   // The model of the conferences has handled this event before, so its status is current.
@@ -151,7 +151,7 @@ export function chatWrapperController(root: RootScope): void {
     mayHaveDialogs = ovService.checkRights(RS.QCommonAllowDialogs);
     tellHost(CMD.ce_content_protection, ovService.checkRights(RS.QSecurityAllowInterfaceScreenShots));
     showLeft();
-    void askDelayedCommands(root);
+    void requestDelayedCommands(root);
     const stored = await options.load();
     right.restore(stored);
     if (stored.leftWidth) state.leftWidth = stored.leftWidth;

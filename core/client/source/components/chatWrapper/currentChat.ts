@@ -34,7 +34,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 interface CurrentChat {
   setPage(name: FrameName): void;
   /** Sets the open dialog from the parameters with which the conversation was opened. */
-  takeDialog(params: unknown): void;
+  setDialog(params: unknown): void;
 }
 
 export function currentChat(root: RootScope): CurrentChat {
@@ -63,7 +63,7 @@ export function currentChat(root: RootScope): CurrentChat {
 
   return {
     setPage: (name) => set(0, name),
-    takeDialog(params) {
+    setDialog(params) {
       const dialog = readDialogId(params);
       if (dialog) set(dialog.id, dialog.type);
     },

@@ -5,7 +5,7 @@ import { ovConst } from "../../service/ovConst.ts";
 const requestDelayMs = 100;
 
 /** Requests the commands that the server has stored while the user was away, starting after the last one received. */
-export async function askDelayedCommands(root: RootScope): Promise<void> {
+export async function requestDelayedCommands(root: RootScope): Promise<void> {
   const { TechID = 0 } = ovConst.UserInfo;
   const lastKnownId = Number((await root.Storage.options.load()).TechID) || 0;
   if (lastKnownId === Number(TechID)) return;

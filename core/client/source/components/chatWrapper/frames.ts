@@ -3,7 +3,7 @@ import { withdrawCards } from "../../service/userAttention.ts";
 import type { FrameName } from "../../service/views.ts";
 import { scheduleDraw } from "../../ui/scheduleDraw.ts";
 import { hideView, showView } from "../openView.ts";
-import { frames as rows } from "../views.ts";
+import { frames as frameRows } from "../views.ts";
 import { currentChat } from "./currentChat.ts";
 import type { FrameRequest } from "./events.ts";
 import type { RightSide } from "./rightSide.ts";
@@ -36,7 +36,7 @@ export function frames(root: RootScope, right: RightSide, drawNow: () => void): 
   root.$on("setChatViewAndTools", (_event, [request]) => {
     withdrawCards();
     if (!request.frame) closeOverlay();
-    else if (rows[request.frame].over) openOverlay(request);
+    else if (frameRows[request.frame].over) openOverlay(request);
     else switchFrame(request);
     draw();
     root.$broadcast("pluginClient.contextDirty");
@@ -72,7 +72,7 @@ export function frames(root: RootScope, right: RightSide, drawNow: () => void): 
     if (fillArgs) root.$broadcast("fillChatFrame", fillArgs);
     // The conversation view stays visible when only the dialog changes.
     if (frame !== previous) hideView(root, previous);
-    if (frame === "ChatFrame") chat.takeDialog(params);
+    if (frame === "ChatFrame") chat.setDialog(params);
     else chat.setPage(frame);
     right.follow(frame, tool);
     showCurrent();

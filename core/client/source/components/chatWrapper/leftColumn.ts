@@ -28,7 +28,7 @@ export class LeftColumn {
   }
 
   /** Whether the user has opened the menu or the search. Users without a list of dialogs can do that, too. */
-  get isAskedFor(): boolean {
+  get isOpenedByUser(): boolean {
     return this.shown !== "Dialogs" || this.#searchField !== undefined;
   }
 

@@ -93,15 +93,15 @@ export class RightSide {
 
   /**
    * Offers a tool that has something to show, and opens it if `isSeen`. The user's own selection is kept, and returns
-   * when this tool is dismissed.
+   * when this tool is hidden.
    */
-  welcome(guest: ToolName, frame: FrameName, isSeen: boolean): void {
+  showGuest(guest: ToolName, frame: FrameName, isSeen: boolean): void {
     this.#guest = guest;
     this.#isGuestSeen ||= isSeen;
     this.refresh(frame);
   }
 
-  dismiss(guest: ToolName, frame: FrameName): void {
+  hideGuest(guest: ToolName, frame: FrameName): void {
     if (this.#guest !== guest) return;
     this.#guest = undefined;
     this.#isGuestSeen = false;

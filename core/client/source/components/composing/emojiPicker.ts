@@ -47,7 +47,7 @@ export function createEmojiPicker(root: RootScope, emojiList: OvEmojiList, inser
       if (!panel.contains(target as Node) && !button.contains(target as Node)) close();
     };
     document.addEventListener("pointerdown", closeOutside, { capture: true, signal });
-    // Enter sends the message.
+    // Enter in the input sends the message, which also closes the picker.
     document.addEventListener("keydown", (event) => event.key === "Enter" && closeOutside(event), {
       capture: true,
       signal,

@@ -53,7 +53,7 @@ export class MemberList<M extends Member> {
     );
     this.element.role = "listbox";
     this.element.ariaLabel = options.label;
-    this.element.addEventListener("keydown", (event) => this.#key(event));
+    this.element.addEventListener("keydown", (event) => this.#onKeydown(event));
     const { element: field, clearFilter } = ovService.FilterFiled({
       id: options.fieldId,
       filter: (typed) => {
@@ -68,7 +68,7 @@ export class MemberList<M extends Member> {
           return true;
         },
         // The results must be drawn first.
-        [enter]: () => queueMicrotask(() => this.#talkToChosen()),
+        [enter]: () => queueMicrotask(() => this.#openChosen()),
       },
     });
     this.field = field;
@@ -133,7 +133,7 @@ export class MemberList<M extends Member> {
       role="option"
       ?data-active=${index === this.#active}
       ?data-absent=${isAbsent?.(member)}
-      @click=${({ target }: Event) => (target as Element).closest("button") || this.#talkTo(member)}
+      @click=${({ target }: Event) => (target as Element).closest("button") || this.#openDialog(member)}
       @contextmenu=${(event: Event) => {
         event.preventDefault();
         openMenu?.(member, event.currentTarget as Element);
@@ -143,16 +143,16 @@ export class MemberList<M extends Member> {
     </div>`;
   }
 
-  #talkTo({ UIN }: M): void {
+  #openDialog({ UIN }: M): void {
     if (!ovService.IM(UIN)) this.#options.root.$broadcast("OpenPrivate", [UIN]);
   }
 
-  #talkToChosen(): void {
+  #openChosen(): void {
     const member = this.#list.items[this.#active];
-    if (member) this.#talkTo(member);
+    if (member) this.#openDialog(member);
   }
 
-  #key(event: KeyboardEvent): void {
+  #onKeydown(event: KeyboardEvent): void {
     // Buttons in the rows handle their own keys.
     if (event.target !== this.element) return;
     const member = this.#list.items[this.#active];
@@ -161,7 +161,7 @@ export class MemberList<M extends Member> {
       this.#active = next;
       this.#list.reveal(next);
     } else if (event.key === "Enter") {
-      this.#talkToChosen();
+      this.#openChosen();
     } else if ((event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey)) && member) {
       this.#options.openMenu?.(member, this.element.querySelector("[data-active]") ?? this.element);
     } else {

@@ -90,7 +90,7 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
       // When a server restarts, thousands of clients reconnect at once. The list is only requested if its checksum has
       // changed or doesn't arrive.
       clearTimeout(checksumTimer);
-      checksumTimer = setTimeout(ask, requestTimeoutMs);
+      checksumTimer = setTimeout(requestList, requestTimeoutMs);
     },
     changed() {
       pendingRequest = undefined;
@@ -110,7 +110,7 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
     checksum = ovConst.contactsCaches[options.list];
     if (!checksumTimer) return;
     if (checksum && checksum === before) stopChecksumTimer();
-    else ask();
+    else requestList();
   });
 
   function stopChecksumTimer(): void {
@@ -123,7 +123,7 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
     draw(element);
     const isPending =
       pendingRequest?.session === ovConst.SessionID && performance.now() - pendingRequest.time < requestTimeoutMs;
-    if (ovConst.SessionID && !isPending) ask();
+    if (ovConst.SessionID && !isPending) requestList();
   }
 
   function draw(element: HTMLElement): void {
@@ -131,7 +131,7 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
     render(html`<div class="ov-panel">${field.element}${tool.tree.element}${options.footer?.()}</div>`, element);
   }
 
-  function ask(): void {
+  function requestList(): void {
     stopChecksumTimer();
     pendingRequest = { session: ovConst.SessionID, time: performance.now() };
     const stored = root.Storage.COMMON.load("", "", storageName);

@@ -44,7 +44,7 @@ const empty = { name: "", topic: "", password: "", kind: STANDARD as number };
 /** The page that creates a conference with its type, name, topic and first members. */
 export function createView(root: RootScope): View<"CreateConf"> {
   const search = userSearch(root, maxFound);
-  let place: HTMLElement | undefined;
+  let container: HTMLElement | undefined;
   /** The request that was not answered yet, without the password. */
   const requested = new PersistedRecord<CreationRequest>(root, "CreateConf");
   let form = { ...empty };
@@ -55,7 +55,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
   let current = 0;
   let searchTimer: ReturnType<typeof setTimeout> | undefined;
 
-  /** Keeps the type, because the next conference is often of the same one. */
+  /** Clears the form, but keeps the type of conference, since the next one often has the same. */
   function clear(): void {
     form = { ...form, name: "", topic: "" };
     members = [];
@@ -82,7 +82,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
     if (conferencesNamed(asked.name).every((uid) => namesakes.includes(uid))) return;
     // The user has already begun to fill in the next one.
     if (form.name !== asked.name) requested.forget();
-    else if (place?.hidden === false) leave();
+    else if (container?.hidden === false) leave();
     else clear();
   }
   // Deferred: if there is a response, it opens the conference right after this event, and the dialog behind this page
@@ -132,7 +132,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
   }
 
   function add(member: Member): void {
-    // The robot can't be a member, and other people only once.
+    // The built-in robot can't be a member, and each person can be added only once.
     if (member.UIN === ovConst.VerlaUIN || members.some(({ UIN }) => UIN === member.UIN)) return;
     members = [...members, member];
     draw();
@@ -148,7 +148,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
 
   /** Lets the user go on typing after they have added a member with the mouse. */
   function focusField(field: "crtConfName" | "crtSearchField"): void {
-    place?.querySelector<HTMLElement>(`#${field} input`)?.focus();
+    container?.querySelector<HTMLElement>(`#${field} input`)?.focus();
   }
 
   /** Returns the person that was dragged here from the list of dialogs. */
@@ -194,7 +194,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
   }
 
   function draw(): void {
-    if (place?.hidden !== false) return;
+    if (container?.hidden !== false) return;
     const field = (name: "name" | "topic" | "password", id: string, label: TextNumber) =>
       textField({
         id,
@@ -206,7 +206,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
           form[name] = value;
         },
       });
-    drawFramePage(place, {
+    drawFramePage(container, {
       title: ovService.Lang(688),
       close: leave,
       body: html`<section class="ov-card ov-card-form">
@@ -276,7 +276,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
 
   return {
     show(element) {
-      place = element;
+      container = element;
       void resume();
       draw();
       element.querySelector<HTMLElement>("#crtConfName input")?.focus();

@@ -10,12 +10,12 @@ export function openBoardOnUpdate(root: RootScope, hasBoard: () => boolean): voi
   root.$on("receiveBBS", () => {
     if (!hasBoard()) return;
     const { EventsPopupOnNewBBS, EventsTrayBBSMsg } = ovConst.ClientSettings;
-    const news = ovService.Lang({ id: 1412, from: "admin" });
-    if (Number(EventsTrayBBSMsg) && !ovConst.isWindowFocused) tellHost(CMD.ce_show_notify, " ", news, "BBS", false);
+    const title = ovService.Lang({ id: 1412, from: "admin" });
+    if (Number(EventsTrayBBSMsg) && !ovConst.isWindowFocused) tellHost(CMD.ce_show_notify, " ", title, "BBS", false);
     if (Number(EventsPopupOnNewBBS)) tellHost(CMD.ce_show_on_top);
     root.$broadcast("playSound", ["BBS"]);
     const open = () => void root.$broadcast("selectDialog", ["BBS"]);
     if (root.visibleFrame() === "BBS") root.$broadcast("refreshBBS");
-    else openOrOffer(root, open, news, "board");
+    else openOrOffer(root, open, title, "board");
   });
 }

@@ -119,9 +119,9 @@ export class DialogList<T extends DialogItem> {
    * click, the next text would go to the wrong people.
    */
   #keepOrder(items: readonly T[]): readonly T[] {
-    const places = new Map(this.#list.items.map(({ id }, place) => [id, place]));
-    const placeOf = ({ id }: T) => places.get(id) ?? places.size;
-    return items.toSorted((a, b) => placeOf(a) - placeOf(b));
+    const positions = new Map(this.#list.items.map(({ id }, position) => [id, position]));
+    const positionOf = ({ id }: T) => positions.get(id) ?? positions.size;
+    return items.toSorted((a, b) => positionOf(a) - positionOf(b));
   }
 
   reveal(id: string): void {

@@ -176,8 +176,8 @@ export class DialogRows {
   }
 
   /**
-   * Handles a new message, which adds to the unread ones, or a read mark, which sets their number. `isCounted`: the
-   * message doesn't add to them.
+   * Handles a new message, which adds to the unread ones, or a read mark, which sets their number. With `isCounted`,
+   * the message was counted before, or doesn't count as unread.
    */
   count(update: CounterUpdate, isCounted = false): void {
     const isMark = update.IDMsgLast !== undefined;

@@ -37,7 +37,7 @@ export function dialogsController(root: RootScope): void {
     canDrag: false,
     updateAvailable: false,
   };
-  let place: HTMLElement | undefined;
+  let container: HTMLElement | undefined;
   let lists: DialogLists | undefined;
   /** In tabs mode, the first list with unread messages is selected, unless the user has already chosen one. */
   let isTabChosen = false;
@@ -56,14 +56,14 @@ export function dialogsController(root: RootScope): void {
       if (conf || priv) updateRoomWhenIdle();
       else updateRoom();
     }
-    if (place && lists) drawPanel(place, { state, actions, lists });
+    if (container && lists) drawPanel(container, { state, actions, lists });
     badges.update();
   });
 
   registerView(root, "Dialogs", {
     show(element) {
-      if (!place) void loadSizes();
-      place = element;
+      if (!container) void loadSizes();
+      container = element;
       lists ??= dialogLists(root, rows, actions);
       const mode = ovConst.ClientSettings.DialogDisplayMode === "tabs" ? "tabs" : "split";
       if (mode !== state.mode) isTabChosen = false;

@@ -20,7 +20,10 @@ export function unreadBadges(root: RootScope, rows: DialogRows): { update(): voi
       root.$broadcast("setUniBadge", [count]);
       if (!count) tellHost(CMD.ce_break_blink);
     },
-    /** Stops the blinking of the tray icon if everything is read. Batched, since a login calls this for each dialog. */
+    /**
+     * Stops the blinking of the tray icon if everything is read. Runs once per task, since a login calls it for each
+     * dialog.
+     */
     checkBadges() {
       if (isChecked) return;
       isChecked = true;

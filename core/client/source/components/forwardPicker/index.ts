@@ -89,10 +89,10 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   comment.addEventListener("input", () => request?.outbox.drafts.setText(commentDraftKey(request), comment.value));
 
   search.addEventListener("keydown", (event) => {
-    const first = list.items[active];
+    const target = list.items[active];
     // The visible results may belong to an earlier text.
-    if (event.key === "Enter" && !event.ctrlKey && listedText && listedText === search.value.trim() && first) {
-      if (!chosen.has(first.id)) toggle(first);
+    if (event.key === "Enter" && !event.ctrlKey && listedText && listedText === search.value.trim() && target) {
+      if (!chosen.has(target.id)) toggle(target);
       (search.inputElement as HTMLInputElement).select();
     }
     if (event.key !== "ArrowDown") return;

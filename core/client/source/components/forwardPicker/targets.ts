@@ -19,7 +19,7 @@ export interface Target {
 const person = (number: number, name: string, kind: number): Target => {
   return { id: `UIN-${number}`, isConference: false, number, name, kind };
 };
-const isMeant = ({ number, name }: Target) => !ovService.IM(number) && !isWebVisitor(name);
+const canReceive = ({ number, name }: Target) => !ovService.IM(number) && !isWebVisitor(name);
 
 export const mayForward = {
   toConferences: () => ovService.checkRights(CMD.RS.QAllowForwardMessages),
@@ -35,7 +35,7 @@ export function ownDialogs(root: RootScope): Target[] {
       });
       const people = privates.map(({ UIN, Name, state }) => person(UIN, Name, state));
       const { VerlaUIN, VerlaName, states } = ovConst;
-      const others = people.filter((target) => target.number !== VerlaUIN && isMeant(target));
+      const others = people.filter((target) => target.number !== VerlaUIN && canReceive(target));
       found = [
         ...(mayForward.toConferences() ? conferences : []),
         ...(mayForward.toPeople() ? [person(VerlaUIN, VerlaName, states.online), ...others] : []),
@@ -46,5 +46,5 @@ export function ownDialogs(root: RootScope): Target[] {
 }
 
 export function targetsAmong(users: readonly FoundUser[]): Target[] {
-  return users.map(({ UIN, DISPLAYNAME, STATE }) => person(UIN, DISPLAYNAME, STATE)).filter(isMeant);
+  return users.map(({ UIN, DISPLAYNAME, STATE }) => person(UIN, DISPLAYNAME, STATE)).filter(canReceive);
 }

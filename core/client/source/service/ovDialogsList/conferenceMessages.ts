@@ -142,7 +142,7 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
         cache.release(uid, indexes);
         root.$broadcast("clearConfMessages", [uid, indexes, all]);
       },
-      answered: (hasCome) => root.$broadcast("syncHistoryDone", [`UID-${uid}`, hasCome]),
+      answered: (hasResponse) => root.$broadcast("syncHistoryDone", [`UID-${uid}`, hasResponse]),
     };
   }
 

@@ -140,9 +140,9 @@ export function handleReadReceipts(
   };
   // On a slow connection the user may have left the dialog before its messages were loaded. Then they count as unread
   // again.
-  root.$on("syncHistoryDone", (_event, [dialog, hasCome]) => {
+  root.$on("syncHistoryDone", (_event, [dialog, hasResponse]) => {
     const { type, id } = readDialogId(dialog) ?? {};
-    if (!hasCome || id === undefined) return;
+    if (!hasResponse || id === undefined) return;
     const dialogs = type === "UID" ? conferences : privates;
     if (isReadingNewest(root, dialog)) return dialogs.readToEnd(id, true);
     const last =

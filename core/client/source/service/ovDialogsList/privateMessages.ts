@@ -191,7 +191,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
         cache.release(uin, indexes);
         root.$broadcast("clearPrivateMessages", [uin, indexes, all]);
       },
-      answered: (hasCome) => root.$broadcast("syncHistoryDone", [`UIN-${uin}`, hasCome]),
+      answered: (hasResponse) => root.$broadcast("syncHistoryDone", [`UIN-${uin}`, hasResponse]),
     };
   }
 

@@ -35,7 +35,7 @@ export interface TimelineCallbacks {
   /** Removes messages from the window. */
   remove(indexes: number[], all: boolean): void;
   /** Called before a response is added, or when none is to be expected. */
-  answered(hasCome: boolean): void;
+  answered(hasResponse: boolean): void;
 }
 
 /** A requested page of history. */
