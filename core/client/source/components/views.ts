@@ -37,8 +37,9 @@ export interface ViewRow<V extends ViewName = ViewName> {
   button?: ViewButton;
   load?: () => Promise<ViewScript<V>>;
   /**
-   * Loads the script after the login, while the page is idle: for views whose field has the focus, since keystrokes before
-   * that are lost. The date picker is too heavy for this: evaluating it takes longer than all these scripts together.
+   * Loads the script after the login, while the page is idle. For views that focus a field, since keystrokes before the
+   * script has loaded are lost. Not for views with a date picker: evaluating it takes longer than all these scripts
+   * together.
    */
   preload?: true;
   /** Events that load the script even if the view was never shown. */

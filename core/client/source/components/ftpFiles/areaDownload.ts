@@ -25,23 +25,23 @@ export class AreaDownload {
   readonly #area: FileArea;
   readonly #changed: () => void;
   readonly #ended: () => void;
-  #ray = "";
+  #transferId = "";
   #download: Download | undefined;
 
   constructor(root: RootScope, area: FileArea, changed: () => void, ended: () => void) {
     this.#area = area;
     this.#changed = changed;
     this.#ended = ended;
-    root.$on("on_file_download_start", (_event, [ray, kind, path = ""]) => {
+    root.$on("on_file_download_start", (_event, [transferId, kind, path = ""]) => {
       if (kind !== "ftp") return;
-      this.#ray = ray;
+      this.#transferId = transferId;
       this.#download = { name: ovService.extractFileName(path), path, percent: 0, done: "" };
       ovConst.currentDownloadFolder = path;
       void root.Storage.options.save({ currentDownloadFolder: path });
       changed();
     });
     root.$on("on_file_download_progress", (_event, [{ rayID, percent, text, size }]) => {
-      if (rayID !== this.#ray || !this.#download) return;
+      if (rayID !== this.#transferId || !this.#download) return;
       Object.assign(this.#download, { percent: Number(percent), done: `${text} / ${size}` });
       changed();
     });

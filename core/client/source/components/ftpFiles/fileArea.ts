@@ -25,7 +25,7 @@ export class FileArea {
   problem = "";
   readonly #root: RootScope;
   readonly #changed: () => void;
-  #isInside = false;
+  #isLoggedIn = false;
   /** Number of the latest request. Answers to earlier ones are ignored. */
   #latestRequest = 0;
 
@@ -73,7 +73,7 @@ export class FileArea {
   /** Runs a host request within the shown section, and logs in first if necessary. */
   async ask<Answer>(question: () => Promise<Answer>): Promise<Answer> {
     const { section = "public" } = this;
-    if (this.#isInside) {
+    if (this.#isLoggedIn) {
       try {
         return await question();
       } catch (failure) {
@@ -83,7 +83,7 @@ export class FileArea {
     }
     const { Where, Token } = await this.#token(section);
     await askHost(CMD.ce_ftp_login, Where, Token);
-    this.#isInside = true;
+    this.#isLoggedIn = true;
     return question();
   }
 
@@ -91,8 +91,8 @@ export class FileArea {
   leave(): void {
     this.#latestRequest++;
     this.isBusy = false;
-    if (this.#isInside) tellHost(CMD.ce_ftp_quit);
-    this.#isInside = false;
+    if (this.#isLoggedIn) tellHost(CMD.ce_ftp_quit);
+    this.#isLoggedIn = false;
   }
 
   /**

@@ -27,7 +27,7 @@ interface Recipient {
   broadcasts: Broadcast[];
 }
 
-const year = 365;
+const historyDays = 365;
 const rowHeight = 44;
 
 /** Broadcasts that the user has sent within a year, grouped by recipient. */
@@ -47,7 +47,7 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
       CMD.cs_get_broadcasts_history,
       ovConst.SessionID,
       // Ends a day in the future: the server reads these local times in its own time zone, which may be ahead.
-      ...[2, time(year), time(-1)],
+      ...[2, time(historyDays), time(-1)],
       (broadcasts) => {
         const recipients = new Map<number, Recipient>();
         for (const broadcast of broadcasts) {

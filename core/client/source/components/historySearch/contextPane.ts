@@ -12,13 +12,14 @@ import type { SearchScope } from "./scope.ts";
 export type Hit = ServerMessages[typeof CMD.sc_search_history]["Items"][number];
 type Direction = "around" | "older" | "newer";
 
-const radius = 10;
+/** Messages shown before and after the hit. */
+const contextRadius = 10;
 const pageSize = 20;
-/** Distance from the top or bottom, in pixels, at which more messages are fetched. */
-const edge = 60;
+/** Distance from the top or bottom at which more messages are fetched. */
+const loadMarginPx = 60;
 const flashMs = 7000;
 /** How long to wait for the renderer, which draws history messages in batches. */
-const maxDrawMs = 700;
+const drawTimeoutMs = 700;
 
 /** Shows the messages around a search hit, drawn as in the dialog, and loads more as the user scrolls. */
 export class ContextPane {
@@ -66,8 +67,8 @@ export class ContextPane {
     }
     this.reset();
     const last = this.#newest();
-    const end = hit.MsgID + radius;
-    void this.#load("around", Math.max(hit.MsgID - radius, 1), last ? Math.min(end, last) : end, hit);
+    const end = hit.MsgID + contextRadius;
+    void this.#load("around", Math.max(hit.MsgID - contextRadius, 1), last ? Math.min(end, last) : end, hit);
   }
 
   #newest(): number {
@@ -114,7 +115,7 @@ export class ContextPane {
       this.#root.$broadcast("messageFound", [ID, complete]);
       this.#root.$broadcast("historyMessage", [complete]);
     }
-    const until = performance.now() + maxDrawMs;
+    const until = performance.now() + drawTimeoutMs;
     while (container.querySelectorAll("[Idx]").length < expectedCount && performance.now() < until) await nextFrame();
     await nextFrame();
     if (direction === "older") element.scrollTop = top + element.scrollHeight - height;
@@ -147,13 +148,13 @@ export class ContextPane {
     if (!element || this.#isBusy || !this.#drawn.size) return;
     const below = element.scrollHeight - element.clientHeight - element.scrollTop;
     const first = Math.min(...this.#drawn);
-    if (direction <= 0 && element.scrollTop <= edge && !this.#ended.has("older") && first > 1) {
+    if (direction <= 0 && element.scrollTop <= loadMarginPx && !this.#ended.has("older") && first > 1) {
       void this.#load("older", Math.max(first - pageSize, 1), first - 1);
       return;
     }
     const next = Math.max(...this.#drawn) + 1;
     const newest = this.#newest();
-    if (direction >= 0 && below <= edge && !this.#ended.has("newer") && !(newest && next > newest)) {
+    if (direction >= 0 && below <= loadMarginPx && !this.#ended.has("newer") && !(newest && next > newest)) {
       void this.#load("newer", next, newest ? Math.min(next + pageSize - 1, newest) : next + pageSize - 1);
     }
   }

@@ -14,7 +14,8 @@ import { ContextPane, contextHint, type Hit } from "./contextPane.ts";
 import type { SearchScope } from "./scope.ts";
 
 const pageSize = 30;
-const edge = 60;
+/** Distance from the end of the list at which more hits are requested. */
+const loadMarginPx = 60;
 const typingDelayMs = 700;
 const requestTimeoutMs = 18_000;
 
@@ -23,7 +24,7 @@ interface Request {
   mark: string;
   query: string;
   cursor: string;
-  watchdog: ReturnType<typeof setTimeout>;
+  timeout: ReturnType<typeof setTimeout>;
 }
 
 /** Searches the whole history of a dialog on the server, and shows each hit with the messages around it. */
@@ -56,7 +57,7 @@ export function createView(root: RootScope): View<"HistorySearch"> {
   }
 
   function clear(): void {
-    clearTimeout(request?.watchdog);
+    clearTimeout(request?.timeout);
     request = undefined;
     isLoading = false;
     hits = [];
@@ -68,10 +69,10 @@ export function createView(root: RootScope): View<"HistorySearch"> {
 
   function ask(query: string, cursor: string): void {
     if (!cursor) clear();
-    clearTimeout(request?.watchdog);
+    clearTimeout(request?.timeout);
     const digits = Math.floor(Math.random() * 2 ** 32).toString(16);
     const mark = `ui-search-${digits.toUpperCase().padStart(8, "0")}`;
-    const mine: Request = { mark, query, cursor, watchdog: setTimeout(() => fail(mine, ""), requestTimeoutMs) };
+    const mine: Request = { mark, query, cursor, timeout: setTimeout(() => fail(mine, ""), requestTimeoutMs) };
     request = mine;
     isLoading = true;
     problem = "";
@@ -84,7 +85,7 @@ export function createView(root: RootScope): View<"HistorySearch"> {
         // After a refused request, each answer reaches the callback of the request before. `Context` tells them apart.
         if (!request || (answer.Context ? answer.Context !== request.mark : request !== mine)) return;
         if (answer.Status === "error") return fail(request, answer.Message);
-        clearTimeout(request.watchdog);
+        clearTimeout(request.timeout);
         isLoading = false;
         problem = "";
         hits = [...hits, ...answer.Items];
@@ -96,7 +97,7 @@ export function createView(root: RootScope): View<"HistorySearch"> {
 
   function fail(failed: Request, reason: string): void {
     if (request !== failed) return;
-    clearTimeout(failed.watchdog);
+    clearTimeout(failed.timeout);
     isLoading = false;
     nextCursor = "";
     problem = `${ovService.Lang(958)}${reason ? `: ${reason}` : ""}`;
@@ -126,7 +127,7 @@ export function createView(root: RootScope): View<"HistorySearch"> {
 
   function scrolled({ currentTarget }: Event): void {
     const { scrollHeight, clientHeight, scrollTop } = currentTarget as Element;
-    if (nextCursor && !isLoading && request && scrollHeight - clientHeight - scrollTop <= edge)
+    if (nextCursor && !isLoading && request && scrollHeight - clientHeight - scrollTop <= loadMarginPx)
       ask(request.query, nextCursor);
   }
 

@@ -77,6 +77,7 @@ export function createConferences(root: RootScope) {
     root.SendCMDToServer([CMD.cs_create_media_conf, ovConst.SessionID, uid, kind]);
   }
 
+  /** Forgets the conference that is being started. Returns its microphone, which the caller has to use or close. */
   function takeStarting(): MediaStream | undefined {
     clearTimeout(starting?.timer);
     const microphone = starting?.microphone;
@@ -184,9 +185,9 @@ export function createConferences(root: RootScope) {
   function enter(uid: number, kind: number, microphone: MediaStream): void {
     const tell: TellMembers = (cmd, more = {}) => {
       if (!conference.isInside) return;
-      const news = { UID: uid, cmd, ...more };
-      root.$broadcast("media_conf_broadcast", [{ ...news, UIN: Number(ovConst.UserInfo.UIN), CID: "", payload: {} }]);
-      const message = JSON.stringify({ ...news, UID: String(uid) });
+      const change = { UID: uid, cmd, ...more };
+      root.$broadcast("media_conf_broadcast", [{ ...change, UIN: Number(ovConst.UserInfo.UIN), CID: "", payload: {} }]);
+      const message = JSON.stringify({ ...change, UID: String(uid) });
       root.SendCMDToServer([CMD.cs_media_conf_broadcast, ovConst.SessionID, message]);
     };
     const options: AudioConfOptions = {

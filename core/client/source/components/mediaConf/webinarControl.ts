@@ -241,7 +241,7 @@ export class WebinarControl {
       leave();
       return;
     }
-    this.#askAboutInvitation();
+    this.#updateInvitation();
     // The organizer may be presenting from another program, and needs a notification.
     const newest = next.requests[old.requests.length];
     if (this.me.isOrganizer && newest) {
@@ -267,7 +267,7 @@ export class WebinarControl {
     if (before.grant === "none" && now.grant !== "none" && !media.hasMicrophone) void this.#openMicrophone();
   }
 
-  #askAboutInvitation(): void {
+  #updateInvitation(): void {
     const invite = this.state.invites.find(({ toUIN }) => toUIN === this.#self);
     if (invite?.inviteId === this.#prompt?.id) return;
     this.#prompt?.over.abort();

@@ -57,6 +57,6 @@ export function signOf(name: string): { icon: string; label: string } {
 
 /** Returns the text of a profile field, or an empty string if it should be left out. */
 export function valueOfFact(name: string, value: unknown): string {
-  const said = shortName(value).trim();
-  return name === "HOME_BIRTHDAY" ? ovService.birthday(said) : said;
+  const text = shortName(value).trim();
+  return name === "HOME_BIRTHDAY" ? ovService.birthday(text) : text;
 }

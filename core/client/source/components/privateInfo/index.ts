@@ -43,8 +43,8 @@ const hidden: ReadonlySet<string> = new Set(["DISPLAYNAME", "SEX", "UIN"]);
 export function createView(root: RootScope): View<"PrivateInfo"> {
   let container: HTMLElement | undefined;
   let card: Card | undefined;
-  let side = 1;
-  let isTyping: ReturnType<typeof setTimeout> | undefined;
+  let tab = 1;
+  let typingTimer: ReturnType<typeof setTimeout> | undefined;
   /** Seconds until the next signal may be sent. */
   let secondsToSignal = 0;
 
@@ -55,8 +55,8 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
   function open(uin: number): void {
     const shown: Card = { uin, isIgnored: false };
     card = shown;
-    clearTimeout(isTyping);
-    isTyping = undefined;
+    clearTimeout(typingTimer);
+    typingTimer = undefined;
     draw();
     load(shown);
     root.$broadcast("getUserIgnoreInfo", [
@@ -146,18 +146,18 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
           ${icon({ 1: "male", 2: "female" }[Number(profile?.SEX)] ?? "user-o")} ${name}
         </button>
         <span class="ov-person-state">
-          ${isTyping ? html`${icon("pencil")} ${ovService.Lang(49)}` : ovService.getMyStatusTxt(state)}
+          ${typingTimer ? html`${icon("pencil")} ${ovService.Lang(49)}` : ovService.getMyStatusTxt(state)}
         </span>
       </header>
       ${
         isGuest
           ? nothing
-          : tabs([ovService.Lang(538), ovService.Lang(537)], side, (next) => {
-              side = next;
+          : tabs([ovService.Lang(538), ovService.Lang(537)], tab, (next) => {
+              tab = next;
               draw();
             })
       }
-      ${side || isGuest ? information(shown) : actions(shown)}
+      ${tab || isGuest ? information(shown) : actions(shown)}
     </div>`;
   }
 
@@ -239,9 +239,9 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
     draw();
   });
   root.$on("onTypingNotify", (_event, [{ UIN, UID }]) => {
-    if (UID || !isShown(Number(UIN)) || isTyping) return;
-    isTyping = setTimeout(() => {
-      isTyping = undefined;
+    if (UID || !isShown(Number(UIN)) || typingTimer) return;
+    typingTimer = setTimeout(() => {
+      typingTimer = undefined;
       draw();
     }, typingMs);
     draw();

@@ -138,7 +138,7 @@ export class Recipients {
   }
 
   #filter(nodes: readonly ContactNode[]): Filtered["left"] {
-    // The robot and people without a number can't receive broadcasts.
+    // The built-in robot and people without a number can't receive broadcasts.
     const isShown = ({ UIN = 0 }: ContactUser) => UIN > 0 && (!this.#onlyChosen || this.chosen.has(UIN));
     return filterContacts(nodes, { words: this.#filterText.split(/\s+/).filter(Boolean), isShown }).left;
   }

@@ -73,7 +73,7 @@ export function savedServers(root: RootScope): SavedServers {
     if (!server.ServHost || !Number(server.Port))
       return console.warn("The server names another one without its address");
     const row = await adopt({ ...server, Secured: true });
-    // Otherwise, a client that is already there would reload after each login.
+    // A client that already uses this server must not reload, as it would do so after each login.
     const isCurrent = row === manager().getServerInfoByID(ovConst.ServerInfo.ID ?? "")?.ServerID;
     if (!ovService.convertIntToBool(Now) || row === undefined || isCurrent) return;
     const { pwd, rm, servPwd } = ovConst.LoginInfo;

@@ -23,8 +23,8 @@ interface Line {
 }
 
 const rowHeight = 18;
-/** Distance from the top, in pixels, at which older lines are loaded. */
-const loadDistance = 600;
+/** Distance from the top at which older lines are loaded. */
+const loadMarginPx = 600;
 const maxLineLength = 5000;
 
 /** Shows the client's own logs from their end. Older lines are loaded as the user scrolls up. */
@@ -32,10 +32,13 @@ export function createView(root: RootScope): View<"ViewLogs"> {
   const list = new LongList<Line>(rowHeight, row, ({ number }) => number);
   list.element.classList.add("ov-log");
   let container: HTMLElement | undefined;
+  /** The first and the last day that have logs. */
   let span = { min: "", max: "" };
+  /** The days that the user has chosen. */
   let range = { from: "", to: "" };
   /** The next day to read, and where its next chunk ends. Undefined when everything is loaded. */
   let next: { day: Date; end?: number } | undefined;
+  /** Incremented when other days are chosen, so that chunks of the earlier ones are ignored. */
   let generation = 0;
   let problem = "";
 
@@ -136,7 +139,7 @@ export function createView(root: RootScope): View<"ViewLogs"> {
   }
 
   list.element.addEventListener("scroll", () => {
-    if (list.element.scrollTop < loadDistance) void loadMore(generation);
+    if (list.element.scrollTop < loadMarginPx) void loadMore(generation);
   });
 
   return {
