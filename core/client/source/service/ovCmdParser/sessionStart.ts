@@ -201,7 +201,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     setTimeout(() => root.SendCMDToServer([CMD.Login, String(UIN), pwd, servPwd, rm, id]), 100);
   }
 
-  /** Skips steps that were still queued when their session was lost: they must not revive it. */
+  /** Skips steps that arrive after their session has ended: they must not revive it. */
   const inSession =
     <T>(step: (data: T) => void) =>
     (data: T): void => {
