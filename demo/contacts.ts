@@ -111,8 +111,8 @@ export function addGroup(store: Store, owner: number, name: string): number {
 }
 
 export function addContact(store: Store, owner: number, group: number, uin: number): void {
-  const held = store.row("SELECT 1 FROM contacts WHERE id = ? AND owner = ? AND uin IS NULL", group, owner);
-  if (!personOf(store, uin) || (group && !held)) return;
+  const existing = store.row("SELECT 1 FROM contacts WHERE id = ? AND owner = ? AND uin IS NULL", group, owner);
+  if (!personOf(store, uin) || (group && !existing)) return;
   store.run("DELETE FROM contacts WHERE owner = ? AND parent = ? AND uin = ?", owner, group, uin);
   store.run("INSERT INTO contacts (owner, parent, uin, name) VALUES (?, ?, ?, '')", owner, group, uin);
 }
@@ -127,8 +127,8 @@ interface Ignored {
 
 function changeIgnored({ store, client, data }: Call, change: (kinds: Set<string>, what: string) => void): void {
   const [owner, uin] = [client.uin, data.int("UIN")];
-  const held = store.row<Ignored>("SELECT uin, kinds FROM ignores WHERE owner = ? AND uin = ?", owner, uin);
-  const kinds = new Set(held?.kinds.split(",") ?? []);
+  const existing = store.row<Ignored>("SELECT uin, kinds FROM ignores WHERE owner = ? AND uin = ?", owner, uin);
+  const kinds = new Set(existing?.kinds.split(",") ?? []);
   const what = data.text("What");
   if (!/^[a-z]+$/.test(what)) return;
   change(kinds, what);
@@ -184,8 +184,8 @@ export const contactCommands: Commands = {
   [CMD.cs_del_custom_ignore]: (call) => changeIgnored(call, (kinds, what) => kinds.delete(what)),
 
   [CMD.cs_get_msgtemplates]: answer(CMD.sc_get_msgtemplates, ({ store, client }) => {
-    const kept = store.row<{ texts: string }>("SELECT texts FROM templates WHERE owner = ?", client.uin);
-    return JSON.parse(kept?.texts ?? "{}") as object;
+    const stored = store.row<{ texts: string }>("SELECT texts FROM templates WHERE owner = ?", client.uin);
+    return JSON.parse(stored?.texts ?? "{}") as object;
   }),
   [CMD.cs_update_msgtemplates]: ({ store, client, data }) => {
     const names = ["1", "2", "3", "4", "5", "6", "7", "8", "9", "Others"];

@@ -27,7 +27,7 @@ export class DemoServer {
   webPort = 0;
   readonly faults = new Faults();
   /** If set, the server refuses every connection before the login. */
-  doorRefusal: Refusal | undefined;
+  connectionRefusal: Refusal | undefined;
   readonly hub: Hub;
   /** Forwards the calls of clients that can't reach each other. */
   readonly relay: Relay;
@@ -144,12 +144,12 @@ export class DemoServer {
 
   /** Refuses all new connections with this error. Without an error, accepts them again. */
   refuseEverybody(error?: number, ...params: (string | number)[]): void {
-    this.doorRefusal = error === undefined ? undefined : new Refusal(error, ...params);
+    this.connectionRefusal = error === undefined ? undefined : new Refusal(error, ...params);
   }
 
   /** Refuses, delays or interrupts the next uploads or downloads. */
-  disturb(place: WebPlace, mishap: WebFault, times = 1): void {
-    this.webFaults.order(place, mishap, times);
+  disturb(place: WebPlace, fault: WebFault, times = 1): void {
+    this.webFaults.order(place, fault, times);
   }
 
   hasFile(hash: string): boolean {

@@ -13,13 +13,13 @@ export type Fault = { lost: true } | { refused: Refusal } | { late: Delay };
 
 /** Causes faults on request, to test clients with a slow or failing server. */
 export class Faults {
-  private list: { code: string; mishap: Fault; times: number; onLast(): void }[] = [];
+  private list: { code: string; fault: Fault; times: number; onLast(): void }[] = [];
   /** Commands that wait behind a delayed one with the same code, as answers must keep the order of the requests. */
   private readonly queued = new Map<Client, Map<string, ReceivedLine[]>>();
 
   /** Applies a fault to the next `times` commands with this code. Resolves when the last of them has arrived. */
-  order(code: ClientCommandCode, mishap: Fault, times: number): Promise<void> {
-    return new Promise((onLast) => this.list.push({ code, mishap, times, onLast }));
+  order(code: ClientCommandCode, fault: Fault, times: number): Promise<void> {
+    return new Promise((onLast) => this.list.push({ code, fault, times, onLast }));
   }
 
   clear(): void {
@@ -33,15 +33,15 @@ export class Faults {
       queue.push(line);
       return;
     }
-    const fault = this.list.find(({ code, times }) => code === line.code && times > 0);
-    if (!fault) {
+    const entry = this.list.find(({ code, times }) => code === line.code && times > 0);
+    if (!entry) {
       handle(line);
       return;
     }
-    fault.times -= 1;
-    if (!fault.times) fault.onLast();
-    if ("refused" in fault.mishap) handle(line, fault.mishap.refused);
-    else if ("late" in fault.mishap) this.delay(client, line, fault.mishap.late, handle);
+    entry.times -= 1;
+    if (!entry.times) entry.onLast();
+    if ("refused" in entry.fault) handle(line, entry.fault.refused);
+    else if ("late" in entry.fault) this.delay(client, line, entry.fault.late, handle);
   }
 
   private delay(client: Client, line: ReceivedLine, late: Delay, handle: (line: ReceivedLine) => void): void {

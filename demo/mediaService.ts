@@ -161,7 +161,7 @@ export class MediaRoom {
     send(signals.serviceOffer, { offer: connection.localDescription });
   }
 
-  /** Returns the tracks that another member gets. Videos are only forwarded if they are small or were requested. */
+  /** Returns the tracks that another member gets: all of a webinar, else the sound, the small and the requested video. */
   #shown({ connection, small, viewers }: Member, viewer: Member): RTCRtpTransceiver[] {
     return connection.getTransceivers().filter(({ currentDirection, kind, mid }) => {
       const isWanted = kind === "audio" || this.#isWebinar || mid === small || viewers.has(viewer.uin);

@@ -7,9 +7,9 @@ export function protect(password: string): string {
   return `${salt}:${derive(password, salt).toString("hex")}`;
 }
 
-export function passwordFits(kept: string, given: string): boolean {
-  if (!kept) return true;
-  const [salt = "", hash = ""] = kept.split(":");
+export function passwordFits(stored: string, given: string): boolean {
+  if (!stored) return true;
+  const [salt = "", hash = ""] = stored.split(":");
   return timingSafeEqual(derive(given, salt), Buffer.from(hash, "hex"));
 }
 

@@ -173,8 +173,8 @@ export function touchDialogList(store: Store, uin: number): number {
 }
 
 export function loginFits(store: Store, uin: number, password: string): boolean {
-  const kept = store.row<{ password: string | null }>("SELECT password FROM people WHERE uin = ?", uin)?.password;
-  return typeof kept === "string" && passwordFits(kept, password);
+  const stored = store.row<{ password: string | null }>("SELECT password FROM people WHERE uin = ?", uin)?.password;
+  return typeof stored === "string" && passwordFits(stored, password);
 }
 
 export function setPassword(store: Store, uin: number, password: string): void {

@@ -139,7 +139,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
     socket.setNoDelay(true);
     socket.on("error", (error) => hub.log(`connection: ${error.message}`));
     socket.on("close", () => sockets.delete(socket));
-    greet(socket, () => ({ version: session.version, tls: options.tls, refusal: control.doorRefusal }), serve);
+    greet(socket, () => ({ version: session.version, tls: options.tls, refusal: control.connectionRefusal }), serve);
   });
   const control = new DemoServer({ hub, relay, files, sockets, webFaults }, async () => {
     clearInterval(presence);

@@ -74,38 +74,38 @@ export function simulateColleagues(hub: Hub, talkative: number, pace = 1): () =>
     return text;
   }
 
-  type Pause = (time: number) => Promise<void>;
+  type Delay = (time: number) => Promise<void>;
 
-  async function respond(dialog: Dialog, message: Message, me: Person, pause: Pause): Promise<void> {
+  async function respond(dialog: Dialog, message: Message, me: Person, delay: Delay): Promise<void> {
     const latest = () => dialogOf(hub.store, dialog.id) ?? dialog;
-    await pause(250);
+    await delay(250);
     markPrivate(hub, latest(), me.uin, "got", message.idx);
     const asker = personOf(hub.store, message.author);
     if (!asker || me.presence !== userStates.online) return;
-    await pause(900);
+    await delay(900);
     markPrivate(hub, latest(), me.uin, "read", message.idx);
     if (UNANSWERED.has(message.type) || (me.uin !== talkative && excused.has(dialog.id))) return;
     if (me.uin !== talkative) excused.add(dialog.id);
     const excuses = busy[languageOf(wordsOf(message))];
     const text = me.uin === talkative ? choose(message, asker) : (excuses[me.uin % excuses.length] ?? "");
     hub.tell([asker.uin], CMD.sc_typing_notify, { UIN: me.uin });
-    await pause(900 + Math.min(text.length * 25, 2500));
+    await delay(900 + Math.min(text.length * 25, 2500));
     const { WorkPhone = "" } = JSON.parse(me.profile) as Record<string, string>;
     const answer = text.replaceAll("{name}", asker.name.split(" ")[0] ?? "").replaceAll("{phone}", WorkPhone);
     post(hub, latest(), me.uin, msgType.TEXT, answer);
   }
 
-  async function reactTo(dialog: Dialog, { idx }: Message, me: Person, pause: Pause): Promise<void> {
-    await pause(3000);
+  async function reactTo(dialog: Dialog, { idx }: Message, me: Person, delay: Delay): Promise<void> {
+    await delay(3000);
     react(hub, dialog, me.uin, idx, anyOf(applause) ?? "");
   }
 
   /** Returns the simulated people who receive a message. In a private dialog, this includes those who are busy. */
   function audience(dialog: Dialog): Person[] {
-    const hears = (presence: number) =>
+    const receives = (presence: number) =>
       isPrivate(dialog) ? presence !== userStates.offline : presence === userStates.online;
     const people = membersOf(hub.store, dialog.id).flatMap((uin) => personOf(hub.store, uin) ?? []);
-    return people.filter(({ uin, presence }) => !hub.isOnline(uin) && hears(presence));
+    return people.filter(({ uin, presence }) => !hub.isOnline(uin) && receives(presence));
   }
 
   function onMessage(dialog: Dialog, message: Message): void {
@@ -113,7 +113,7 @@ export function simulateColleagues(hub: Hub, talkative: number, pace = 1): () =>
     const me = anyOf(audience(dialog));
     if (!me) return;
     const controller = new AbortController();
-    const pause = async (time: number) => {
+    const delay = async (time: number) => {
       await new Promise((resolve) => setTimeout(resolve, time * pace).unref());
       controller.signal.throwIfAborted();
     };
@@ -123,7 +123,7 @@ export function simulateColleagues(hub: Hub, talkative: number, pace = 1): () =>
       pendingAnswers.set(dialog.id, controller);
     }
     const reaction = isPrivate(dialog) ? respond : reactTo;
-    reaction(dialog, message, me, pause).catch((error: unknown) => {
+    reaction(dialog, message, me, delay).catch((error: unknown) => {
       if (!controller.signal.aborted) hub.log(`a colleague could not answer: ${error}`);
     });
   }

@@ -12,17 +12,17 @@ export type WebFault =
 
 /** Causes faults in uploads and downloads on request. */
 export class WebFaults {
-  private readonly list: { place: WebPlace; mishap: WebFault; times: number }[] = [];
+  private readonly list: { place: WebPlace; fault: WebFault; times: number }[] = [];
 
   /** Applies a fault to the next `times` requests. */
-  order(place: WebPlace, mishap: WebFault, times: number): void {
-    this.list.push({ place, mishap, times });
+  order(place: WebPlace, fault: WebFault, times: number): void {
+    this.list.push({ place, fault, times });
   }
 
   next(place: WebPlace): WebFault | undefined {
-    const fault = this.list.find((fault) => fault.place === place && fault.times > 0);
-    if (fault) fault.times -= 1;
-    return fault?.mishap;
+    const entry = this.list.find((entry) => entry.place === place && entry.times > 0);
+    if (entry) entry.times -= 1;
+    return entry?.fault;
   }
 }
 

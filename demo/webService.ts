@@ -89,11 +89,11 @@ export async function startWebService(hub: Hub, files: FileStore, options: WebSe
     const [, place = "", name = ""] = url.pathname.split("/");
     const isUpload = place === "uploading" && request.method === "POST";
     const isFile = (isUpload && !url.searchParams.has("cancel")) || place === "files";
-    const mishap = isFile ? options.faults.next(place as WebPlace) : undefined;
-    if (mishap && "status" in mishap) throw new HttpRefusal(mishap.status, mishap.message ?? "refused on order");
-    if (mishap && "late" in mishap) await waitFor(mishap.late);
-    if (mishap && "answerLost" in mishap) response.writeHead = () => response.destroy();
-    const length = mishap && "brokenAfter" in mishap ? mishap.brokenAfter : Number.POSITIVE_INFINITY;
+    const fault = isFile ? options.faults.next(place as WebPlace) : undefined;
+    if (fault && "status" in fault) throw new HttpRefusal(fault.status, fault.message ?? "refused on order");
+    if (fault && "late" in fault) await waitFor(fault.late);
+    if (fault && "answerLost" in fault) response.writeHead = () => response.destroy();
+    const length = fault && "brokenAfter" in fault ? fault.brokenAfter : Number.POSITIVE_INFINITY;
     if (isUpload) await upload(request, response, url.searchParams, length);
     else if (request.method !== "GET") throw new HttpRefusal(405, "unknown method");
     else if (place === "files") await download(request, response, name, url.searchParams, length);
