@@ -45,7 +45,7 @@ export function createConferences(root: RootScope) {
   let isBusy = false;
   /** IDs of all connections that this client has had, as the server may take a while to notice that one is dead. */
   const ownConnections = new Set<string>();
-  /** The conference that the server has been asked to start. Its microphone is already open. */
+  /** The conference that the server has been asked to start. Except for a webinar, the microphone is already open. */
   let starting: { uid: number; microphone: MediaStream | undefined; timer: ReturnType<typeof setTimeout> } | undefined;
 
   const statusOf = (uid: number) => root.$broadcast("getConfMediaStatus", [uid]) ?? {};

@@ -144,7 +144,7 @@ function requests({ me, state }: WebinarControl, run: () => void, id?: string) {
     : nothing;
 }
 
-/** Whether the user may speak, and maybe present. */
+/** Whether the user is allowed to speak, and maybe to present. */
 const isOnStage = ({ me }: WebinarControl) => me.isOrganizer || me.grant !== "none";
 
 /** Buttons for the microphone, the screen and the camera. Only those in the bar have IDs. */
@@ -227,7 +227,7 @@ class WebinarStage {
 
   /** The browser pauses the video while another dialog is open. */
   resume(): void {
-    if (this.#video.paused && this.#video.srcObject) this.#video.play().catch(() => {}); // rejected if the video has been removed again
+    if (this.#video.paused && this.#video.srcObject) this.#video.play().catch(() => {}); // rejected if it was removed
   }
 
   close(): void {

@@ -52,7 +52,7 @@ export function redirectPartner(root: RootScope, uin: number): void {
       draw();
     },
     keyEvents: {
-      // Without a search text, the user hasn't chosen the first person.
+      // Enter only chooses the first person if the user has searched for one.
       [enter]: () => redirectTo(filterText ? list.items[0] : undefined),
       [adown]: () => {
         list.element.querySelector("button")?.focus();

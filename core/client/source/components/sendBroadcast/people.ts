@@ -26,28 +26,29 @@ export function loadPeople(root: RootScope, recipients: Recipients, preselected:
   recipients.chosen.clear();
   for (const uin of preselected) recipients.chosen.add(uin);
   const { PublicContacts, PersonalContacts } = ovConst.contactsCaches;
-  const users = (listType: number) => (take: OnPeople) =>
+  const users = (listType: number) => (onPeople: OnPeople) =>
     root.SendCMDToServer([
       CMD.cs_get_users_list,
       ovConst.SessionID,
       ...[listType, 1, "", -1],
-      (found) => take(people(found.map(({ UIN, Nick, DisplayName }) => [UIN, Nick || DisplayName || String(UIN)]))),
+      (found) => onPeople(people(found.map(({ UIN, Nick, DisplayName }) => [UIN, Nick || DisplayName || String(UIN)]))),
     ]);
   source(624, users(1));
   source(625, users(2));
-  const tree = (code: typeof CMD.cs_get_common_contacts_list | typeof CMD.cs_get_contacts_list) => (take: OnPeople) =>
-    root.SendCMDToServer([
-      code,
-      ovConst.SessionID,
-      (records) => take(ovService.convertDataToTree(records.map((record) => withKnownName(root, record)))),
-    ]);
+  const tree =
+    (code: typeof CMD.cs_get_common_contacts_list | typeof CMD.cs_get_contacts_list) => (onPeople: OnPeople) =>
+      root.SendCMDToServer([
+        code,
+        ovConst.SessionID,
+        (records) => onPeople(ovService.convertDataToTree(records.map((record) => withKnownName(root, record)))),
+      ]);
   source(626, tree(CMD.cs_get_common_contacts_list), PublicContacts !== 0);
   source(627, tree(CMD.cs_get_contacts_list), PersonalContacts !== 0);
   addOpenDialog();
   recipients.sources = sources;
 
-  function source(text: 624 | 625 | 626 | 627, load: (take: OnPeople) => void, isSearched = false): void {
-    const take = (nodes: ContactNode[]) => {
+  function source(text: 624 | 625 | 626 | 627, load: (onPeople: OnPeople) => void, isSearched = false): void {
+    const onPeople = (nodes: ContactNode[]) => {
       entry.nodes = nodes;
       // A list that was refused, or lost with the connection, is requested again.
       if (nodes.length) delete entry.load;
@@ -56,7 +57,7 @@ export function loadPeople(root: RootScope, recipients: Recipients, preselected:
     const ask = () => {
       const requestedAt = performance.now();
       load((nodes) =>
-        performance.now() - requestedAt < immediateLoadMs ? take(nodes) : whenPointerIdle(() => take(nodes)),
+        performance.now() - requestedAt < immediateLoadMs ? onPeople(nodes) : whenPointerIdle(() => onPeople(nodes)),
       );
     };
     const entry: Source = { name: ovService.Lang(text), nodes: [], isSearched, load: ask };

@@ -219,11 +219,11 @@ const withoutFragment = (url: string) => url.split("#", 1)[0] as string;
 export function withoutToken(url: string): string {
   const [address = "", ...fragment] = url.split("#");
   const [path = "", ...query] = address.split("?");
-  const kept = query
+  const remaining = query
     .join("?")
     .split(/[&;]/)
     .filter((part) => part && !["token", "lang"].includes(nameOf(part)));
-  return [`${path}${kept.length ? `?${kept.join("&")}` : ""}`, ...fragment].join("#");
+  return [`${path}${remaining.length ? `?${remaining.join("&")}` : ""}`, ...fragment].join("#");
 }
 
 function nameOf(part: string): string {

@@ -22,7 +22,8 @@ const kinds = ["jpg", "jpeg", "png"];
 export function profilePicture(root: RootScope, draw: () => void) {
   let shown: Picture | undefined;
   /**
-   * The last picture that was sent, until the server's answer is known. If the connection is lost, it is sent again.
+   * The last picture that was sent, until it is known whether the server has it. If the connection is lost, it is sent
+   * again.
    */
   let sent: { picture: Picture; address: string; user: string; session: string } | undefined;
 

@@ -68,15 +68,15 @@ export function createView(root: RootScope): View<"ViewLogs"> {
   }
 
   async function loadMore(mine: number, toEnd = false): Promise<void> {
-    const wanted = next;
-    if (!wanted) return;
+    const position = next;
+    if (!position) return;
     next = undefined;
     try {
-      const chunk = await askHost(CMD.ce_get_logs_files, wanted.day.getTime(), wanted.end);
+      const chunk = await askHost(CMD.ce_get_logs_files, position.day.getTime(), position.end);
       if (mine !== generation) return;
       const isFirst = !chunk?.start;
-      if (chunk) add(chunk.text, isFirst ? wanted.day : undefined);
-      next = isFirst ? dayBefore(wanted.day) : { day: wanted.day, end: chunk.start };
+      if (chunk) add(chunk.text, isFirst ? position.day : undefined);
+      next = isFirst ? dayBefore(position.day) : { day: position.day, end: chunk.start };
       draw();
       if (toEnd && list.items.length) list.reveal(list.items.length - 1);
       // Reads on if short logs, or days without one, don't fill the view.
