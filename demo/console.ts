@@ -62,7 +62,7 @@ function codeOf(name: string, family: "cs_" | "sc_"): string {
 }
 
 /** Reads commands from the terminal and runs them on the server. */
-export function readOrders(server: DemoServer): void {
+export function readCommands(server: DemoServer): void {
   const lines = createInterface({ input: process.stdin });
   server.atClose(() => lines.close());
   lines.on("line", (line) => {

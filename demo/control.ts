@@ -161,7 +161,7 @@ export class DemoServer {
   }
 
   /** Adds a file to the file area: to a person's folder or, without a login, to the public one. */
-  shelve(login: string | undefined, path: string, content: Uint8Array): Promise<void> {
+  putIntoFileArea(login: string | undefined, path: string, content: Uint8Array): Promise<void> {
     return addToFileArea(
       this.hub.store,
       this.files,

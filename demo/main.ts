@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { parseArgs } from "node:util";
-import { readOrders } from "./console.ts";
+import { readCommands } from "./console.ts";
 import { startOrganisation } from "./organisation/start.ts";
 
 const values = readArguments();
@@ -33,7 +33,7 @@ console.log(`The demo server listens on ${values.host}:${server.port}.`);
 console.log("Log in as ann, boris or olena; the password is the login.");
 if (process.stdin.isTTY) {
   console.log('Type "help" to see what the server can be told to do.');
-  readOrders(server);
+  readCommands(server);
 }
 
 for (const signal of ["SIGINT", "SIGTERM"] as const) {

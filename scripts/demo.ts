@@ -5,7 +5,7 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { readOrders } from "../demo/console.ts";
+import { readCommands } from "../demo/console.ts";
 import { startOrganisation } from "../demo/organisation/start.ts";
 import { startClient, waitForExit } from "./client.ts";
 
@@ -37,7 +37,7 @@ try {
   console.log("\n  Log in as ann, boris or olena; the password is the login.");
   if (process.stdin.isTTY) {
     console.log('  Type "help" to see what the server can be told to do.');
-    readOrders(server);
+    readCommands(server);
   }
   // Sent after five minutes, when new users have looked around.
   const question = "Who eats with us on Friday? Please answer, so that there is enough for everybody.";

@@ -5,7 +5,7 @@ import { formatDate } from "./text.ts";
 /** The page shows the end of a log first, and requests earlier chunks of this size as the user scrolls up. */
 const chunkBytes = 512 * 1024;
 
-export interface LogPiece {
+export interface LogChunk {
   /** Whole lines, unless a single line is longer than a chunk. */
   text: string;
   /** The byte offset of the text in the file. */
@@ -26,7 +26,7 @@ export class LogFiles {
   }
 
   /** Returns the first and the last day with a log as "yyyy.mm.dd", or two empty texts if there is no log. */
-  async span(): Promise<{ minDate: string; maxDate: string }> {
+  async getDateRange(): Promise<{ minDate: string; maxDate: string }> {
     const [minDate = "", maxDate = ""] = await Promise.all([this.#findDay(0), this.#findDay(-1)]);
     return { minDate, maxDate };
   }
@@ -35,7 +35,7 @@ export class LogFiles {
    * Returns the chunk of a day's log that ends at the byte offset `end`, by default at the end of the file. Returns
    * null if the day has no log.
    */
-  async read(day: Date, end?: number): Promise<LogPiece | null> {
+  async read(day: Date, end?: number): Promise<LogChunk | null> {
     const path = join(this.folderOf(day), "node.log");
     const file = await open(path).catch(() => undefined);
     if (!file) return null;

@@ -9,8 +9,8 @@ import { logIn } from "./fixtures/session.ts";
 
 test("browses the server's files by keyboard, and retries a download", async () => {
   await using server = await startServer();
-  await server.shelve(undefined, "/Plans/<b>2027.txt", Buffer.from("a plan"));
-  await server.shelve("ann", "/own.txt", Buffer.from("hers"));
+  await server.putIntoFileArea(undefined, "/Plans/<b>2027.txt", Buffer.from("a plan"));
+  await server.putIntoFileArea("ann", "/own.txt", Buffer.from("hers"));
   await using client = await startClient({ server });
   const { page } = client;
   await logIn(client, "ann");

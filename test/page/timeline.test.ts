@@ -30,8 +30,8 @@ function open(held = true): void {
   timeline = new Timeline({
     overlaps: true,
     isShown: () => true,
-    askRange: (range) => asked.push(range),
-    askNewest(count) {
+    requestRange: (range) => asked.push(range),
+    requestNewest(count) {
       asked.push("newest");
       pageLength = count;
     },

@@ -19,9 +19,9 @@ import { Mailbox } from "./mailbox.ts";
 test("lists and downloads files of the server's file area", async (t) => {
   await using server = await startServer();
   const large = Buffer.alloc(40_000_000, "film");
-  await server.shelve(undefined, "/Plans/2027 план.txt", Buffer.from("a plan"));
-  await server.shelve(undefined, "/film.mp4", large);
-  await server.shelve("ann", "/own.txt", Buffer.from("hers"));
+  await server.putIntoFileArea(undefined, "/Plans/2027 план.txt", Buffer.from("a plan"));
+  await server.putIntoFileArea(undefined, "/film.mp4", large);
+  await server.putIntoFileArea("ann", "/own.txt", Buffer.from("hers"));
 
   const page = new HostClient(t);
   page.login({ UIN: "ann", Port: server.port });

@@ -9,7 +9,7 @@ import type { HostHandlers } from "./handlers.ts";
 export function logHandlers(openPath: (path: string) => Promise<string>) {
   const logs = new LogFiles(OVPathes.History);
   return {
-    [CMD.ce_get_logs_list]: () => logs.span(),
+    [CMD.ce_get_logs_list]: () => logs.getDateRange(),
     [CMD.ce_get_logs_files]: (day, end) => logs.read(new Date(day), end),
     [CMD.ce_open_logs_folder]: async () => {
       const today = logs.folderOf(new Date());

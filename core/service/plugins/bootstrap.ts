@@ -5,7 +5,7 @@
 import { createRequire } from "node:module";
 import {
   callsWithoutTimeout,
-  floodLimit,
+  maxMessageBurst,
   ovPluginMsg,
   type PluginEnvelope,
   requestTimeoutMs,
@@ -72,7 +72,7 @@ function post(message: PluginEnvelope): void {
     });
   }
   burstSize++;
-  if (burstSize > floodLimit) throw new Error(`sent more than ${floodLimit} messages at once`);
+  if (burstSize > maxMessageBurst) throw new Error(`sent more than ${maxMessageBurst} messages at once`);
   process.parentPort.postMessage({ pluginId, src: "bg", ...message });
 }
 

@@ -2,7 +2,7 @@ import type { Readable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import type { utilityProcess } from "electron";
-import { floodLimit, ovPluginMsg, type PluginEnvelope } from "../../client/modules/cmd/pluginMsg.ts";
+import { maxMessageBurst, ovPluginMsg, type PluginEnvelope } from "../../client/modules/cmd/pluginMsg.ts";
 import { warn } from "../quorlConsole.ts";
 import { ProcessOutput } from "./output.ts";
 
@@ -101,8 +101,8 @@ export class PluginProcess {
       }, burstPeriodMs).unref();
     this.#messageCount++;
     const { type, pluginId } = (message ?? {}) as Partial<PluginEnvelope>;
-    if (this.#messageCount > floodLimit)
-      this.kill(`sent more than ${floodLimit} messages within ${burstPeriodMs / 1000} seconds`);
+    if (this.#messageCount > maxMessageBurst)
+      this.kill(`sent more than ${maxMessageBurst} messages within ${burstPeriodMs / 1000} seconds`);
     else if (type === "pong" && !pluginId) for (const resolvePong of this.#pongs.splice(0)) resolvePong();
     else onMessage(message);
   }

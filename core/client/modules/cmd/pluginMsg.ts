@@ -54,7 +54,7 @@ export const requestTimeoutMs = 15_000;
 export const callsWithoutTimeout: readonly string[] = ["alert", "client.reload"] satisfies (keyof WindowServedCalls)[];
 
 /** Maximum number of messages that a plugin may send in a burst. A plugin that exceeds it is stopped. */
-export const floodLimit = 5000;
+export const maxMessageBurst = 5000;
 
 type NoPayload = Record<string, never>;
 interface Call<Payload, Answer> {

@@ -48,7 +48,7 @@ export function limitCombiningMarks(text: string): string {
 }
 
 /** Cuts a text at `maxLength` characters: a very long line would take the page long to lay out. */
-export function shortened(text: string, maxLength: number): string {
+export function shorten(text: string, maxLength: number): string {
   const limited = limitCombiningMarks(text);
   return limited.length > maxLength ? `${limited.slice(0, maxLength)}…` : limited;
 }
@@ -57,7 +57,7 @@ export function shortened(text: string, maxLength: number): string {
  * Prepares a text from another computer for use within a line of our own: it can't contain line breaks or change the
  * writing direction.
  */
-export function inOneLine(text: string): string {
+export function toSingleLine(text: string): string {
   return limitCombiningMarks(text.replace(/[\p{C}\p{Zl}\p{Zp}]+/gu, " ").trim());
 }
 

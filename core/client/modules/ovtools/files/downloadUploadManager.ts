@@ -23,7 +23,7 @@ interface Options {
   /** Returns the target's display name, for the list of transfers. */
   nameOf?: (target: Target) => string;
   /** Also shows downloads that no manager has started, such as those of pictures. */
-  takesOthers?: boolean;
+  showsAllDownloads?: boolean;
   /** Called when the list of transfers appears or disappears. */
   changed?: () => void;
   /** Called when a row that had the focus is removed. */
@@ -38,15 +38,15 @@ export class DownloadUploadManager {
   readonly strip: OvVisualisation;
   readonly uploads: OvUploaderViaServer;
   readonly #name: string;
-  readonly #takesOthers: boolean;
+  readonly #showsAllDownloads: boolean;
   /** Requested downloads that haven't started, by request ID. Each value repeats the request. */
   readonly #requested = new Map<string, () => void>();
   readonly #downloads = new Map<string, { view: TransferView; name: string; retry: (() => void) | undefined }>();
 
   constructor(root: RootScope, options: Options) {
-    const { name, done = () => {}, takesOthers = false, changed, left, unsent, nameOf = () => "" } = options;
+    const { name, done = () => {}, showsAllDownloads = false, changed, left, unsent, nameOf = () => "" } = options;
     this.#name = name;
-    this.#takesOthers = takesOthers;
+    this.#showsAllDownloads = showsAllDownloads;
     this.strip = new OvVisualisation(changed, left);
     this.uploads = new OvUploaderViaServer(root, { name, strip: this.strip, done, unsent, nameOf });
     this.events = { ...this.uploads.events, ...this.#downloadEvents() };
@@ -92,7 +92,7 @@ export class DownloadUploadManager {
         const retry = this.#requested.get(owner);
         this.#requested.delete(owner);
         // Downloads from the server's file area (FTP) are shown there.
-        if (kind === "ftp" || !(retry || (this.#takesOthers && !owner))) return;
+        if (kind === "ftp" || !(retry || (this.#showsAllDownloads && !owner))) return;
         const cancel = () => tellHost(CMD.ce_file_download_abort, rayID);
         const name = ovService.extractFileName(path);
         this.#downloads.set(rayID, { view: this.strip.begin("download", name, cancel), name, retry });

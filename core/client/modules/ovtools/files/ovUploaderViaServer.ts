@@ -117,7 +117,7 @@ export class OvUploaderViaServer {
    * Offers to resend files whose upload was interrupted by the end of the page. `sendPlaces` sends files and folders
    * that belong in one message.
    */
-  offer(left: readonly QueuedFile[][], sendPlaces?: (places: Places, target: Target) => void): void {
+  offerResend(left: readonly QueuedFile[][], sendPlaces?: (places: Places, target: Target) => void): void {
     const { strip, unsent, nameOf } = this.#owner;
     for (const files of left) {
       const [{ batch, name, target, source, options, places }] = files as [QueuedFile];
@@ -136,7 +136,7 @@ export class OvUploaderViaServer {
   }
 
   /** Cancels all uploads to a dialog that no longer accepts files, instead of letting the server refuse each file. */
-  giveUp({ chatType, ID }: Target): void {
+  failUploadsTo({ chatType, ID }: Target): void {
     for (const [owner, { view, target }] of this.#batches) {
       if (target.chatType !== chatType || target.ID !== ID) continue;
       tellHost(CMD.ce_file_upload_abort, owner);

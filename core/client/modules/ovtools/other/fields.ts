@@ -2,7 +2,7 @@
  * Readers for data from other clients and the server. Each converts one field to its expected type, so that the code
  * behind it can rely on that type. `recordOf` combines them into the reader of a record.
  */
-import { shortened } from "../../../source/ui/markup.ts";
+import { shorten } from "../../../source/ui/markup.ts";
 import { isObject, type PlainRecord, StringToObj } from "../ovService/base/data.ts";
 
 /** Numbers may be sent as texts, and texts as numbers. Any other type counts as missing. */
@@ -16,7 +16,7 @@ export const number = (value: unknown): number => {
 export const amount = (value: unknown): number => Math.max(number(value), 0);
 export const flag = (value: unknown): boolean => value === true || value === 1 || value === "1" || value === "true";
 /** A single line of text, such as a name or title, shortened to a maximum length. */
-export const name = (value: unknown): string => shortened(text(value), maxNameLength);
+export const name = (value: unknown): string => shorten(text(value), maxNameLength);
 const maxNameLength = 1000;
 
 /** Reads an array, or numbers separated by commas. */

@@ -41,7 +41,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
   const nameOf = ({ chatType, ID }: Target) => dialogName(root, `${chatType}-${ID}`) || text("conf.gone");
   const manager = new DownloadUploadManager(root, {
     name: "ChatFrame",
-    takesOthers: true,
+    showsAllDownloads: true,
     done: ({ chatType, ID }, message, origin) => root.sendMessage(`${chatType}-${ID}`, message, origin),
     changed: () => strips.changed(),
     left: () => root.$broadcast("focusToEnterChat"),
@@ -58,7 +58,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     owner = userKey();
   });
 
-  root.$on("removeConfFromDialogs", (_event, [ID]) => uploads.giveUp({ chatType: "UID", ID }));
+  root.$on("removeConfFromDialogs", (_event, [ID]) => uploads.failUploadsTo({ chatType: "UID", ID }));
 
   const sendTogether = createBundleSender(root, { strip, unsent, nameOf });
 
@@ -166,7 +166,8 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
   return {
     files: manager,
     offer,
-    offerKept: (left: QueuedFile[][]) => uploads.offer(left, (places, target) => void sendTogether({ places }, target)),
+    offerKept: (left: QueuedFile[][]) =>
+      uploads.offerResend(left, (places, target) => void sendTogether({ places }, target)),
     choose,
     chooseFolder,
     drop,

@@ -35,7 +35,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   const done = (_target: unknown, { Msg }: { Msg: string }) => attach(Msg);
   const manager = new DownloadUploadManager(root, { name: "SendBroadcast", done, unsent });
   manager.listen(root);
-  void unsent.left([]).then((left) => manager.uploads.offer(left), console.warn);
+  void unsent.left([]).then((left) => manager.uploads.offerResend(left), console.warn);
   const recipients = new Recipients(draw);
   let container: HTMLElement | undefined;
   let field: HTMLElement | undefined;

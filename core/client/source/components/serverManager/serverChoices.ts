@@ -1,7 +1,7 @@
 import type { ServerEntry } from "../../../modules/cmd/channelRecords.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { inOneLine } from "../../ui/markup.ts";
+import { toSingleLine } from "../../ui/markup.ts";
 
 /** A server as shown in a list. */
 export interface ServerChoice {
@@ -29,7 +29,7 @@ export function serverChoices(root: RootScope, preferred = ""): { servers: Serve
 }
 
 function choiceOf({ ID, ServerID, ServName, ServHost, Port }: ServerEntry): ServerChoice {
-  const name = inOneLine(ServName ?? "");
-  const address = inOneLine(`${ServHost}: ${Port}`);
+  const name = toSingleLine(ServName ?? "");
+  const address = toSingleLine(`${ServHost}: ${Port}`);
   return { id: ID, name, address, label: name ? `${name}, ${address}` : address, isSaved: ServerID !== undefined };
 }

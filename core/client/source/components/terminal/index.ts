@@ -6,7 +6,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
 import { toolButton } from "../../ui/elements.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
-import { shortened } from "../../ui/markup.ts";
+import { shorten } from "../../ui/markup.ts";
 import { type PageCommand, type TerminalView, terminalCommands } from "./commands.ts";
 
 /** Limits the memory, as the terminal may log a whole day's traffic. */
@@ -38,7 +38,7 @@ export function createView(root: RootScope): View<"Terminal"> {
   const view: TerminalView = {
     print(text) {
       const line = document.createElement("pre");
-      line.textContent = shortened(text, maxLineLength);
+      line.textContent = shorten(text, maxLineLength);
       add(line);
     },
     clear() {
@@ -80,7 +80,7 @@ export function createView(root: RootScope): View<"Terminal"> {
     onUnknownCommand: (name) => view.print(`unknown command: ${name}`),
   });
 
-  const prompt = () => `${shortened(ovConst.UserInfo.Nick, 40)} >> `;
+  const prompt = () => `${shorten(ovConst.UserInfo.Nick, 40)} >> `;
 
   function run(line: string): void {
     if (!line.trim()) return;

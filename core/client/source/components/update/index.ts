@@ -7,7 +7,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { WindowView } from "../../service/views.ts";
-import { shortened } from "../../ui/markup.ts";
+import { shorten } from "../../ui/markup.ts";
 import { askConfirmation } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { text, words } from "../../ui/texts.ts";
@@ -123,7 +123,7 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
   function firstWarning(): string {
     const { servers, chosen } = serverChoices(root);
     const { address = "", name = "" } = servers.find(({ id }) => id === chosen) ?? {};
-    const shownName = shortened(name.replace(/["«»“”„]/g, ""), maxNameLength);
+    const shownName = shorten(name.replace(/["«»“”„]/g, ""), maxNameLength);
     const lines = [text("update.first"), "", text("update.address", address)];
     if (shownName) lines.push(text("update.name", shownName));
     return lines.join("\n");

@@ -11,7 +11,7 @@ import { restoreDate } from "../../ui/dateTimeField.ts";
 import { emptyState } from "../../ui/elements.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { LongList } from "../../ui/longList.ts";
-import { shortened } from "../../ui/markup.ts";
+import { shorten } from "../../ui/markup.ts";
 import { text } from "../../ui/texts.ts";
 
 interface Line {
@@ -99,7 +99,7 @@ export function createView(root: RootScope): View<"ViewLogs"> {
     const first = list.items[0]?.number ?? 0;
     const texts = chunk.replace(/\r?\n$/, "").split(/\r?\n/);
     const lines = texts.map(
-      (text, index): Line => ({ number: first - texts.length + index, text: shortened(text, maxLineLength) }),
+      (text, index): Line => ({ number: first - texts.length + index, text: shorten(text, maxLineLength) }),
     );
     if (day && lines[0]) lines[0].day = ovService.formatDate(day, "dd.mm.yyyy");
     const { scrollTop } = list.element;

@@ -124,15 +124,15 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
     // A refusal doesn't name the conference.
     const onResponse = (history: ConferenceHistory) =>
       history.UID === undefined ? list.get(uid)?.messages.take(undefined) : onHistory(history);
-    const askRange = (range: string) =>
+    const requestRange = (range: string) =>
       root.SendCMDToServer([CMD.cs_sync_conf_history, ovConst.SessionID, uid, range, onResponse]);
     return {
       overlaps: false,
       isShown: () => list.isCurrent(uid),
-      askRange,
-      askNewest(count) {
+      requestRange,
+      requestNewest(count) {
         const newest = list.getLastMsgIdx(uid);
-        askRange(`${Math.max(newest - count, 1)}-${Math.max(newest, 1)}`);
+        requestRange(`${Math.max(newest - count, 1)}-${Math.max(newest, 1)}`);
       },
       receive: (message) => withConference((conference) => addNew(conference, message)),
       place: (message, missed, keepScroll) =>

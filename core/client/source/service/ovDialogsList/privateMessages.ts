@@ -180,9 +180,9 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     return {
       overlaps: true,
       isShown: () => list.isCurrent(uin),
-      askRange: (range) =>
+      requestRange: (range) =>
         root.SendCMDToServer([CMD.cs_sync_private_history, ovConst.SessionID, uin, range, onResponse]),
-      askNewest: (count) =>
+      requestNewest: (count) =>
         root.SendCMDToServer([CMD.cs_sync_private_history_last, ovConst.SessionID, uin, count, onResponse]),
       receive: (message) => withDialog((dialog) => addNew(dialog, message)),
       place: (message, missed, keepScroll) => withDialog((dialog) => addHistory(dialog, message, missed, keepScroll)),

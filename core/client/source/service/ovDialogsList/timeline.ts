@@ -24,8 +24,8 @@ export interface TimelineCallbacks {
   readonly overlaps: boolean;
   isShown(): boolean;
   /** Sends the request. The response arrives through `take`. */
-  askRange(range: string): void;
-  askNewest(count: number): void;
+  requestRange(range: string): void;
+  requestNewest(count: number): void;
   /** Adds a new message. Called in order. */
   receive(message: ChatMessageRecord): void;
   /** Adds a message of the history: at the end if it was missed, otherwise at the top. */
@@ -342,8 +342,8 @@ export class Timeline {
       page.kind === "missed" ? missedTimeoutMs : serverTimeoutMs,
     );
     this.#pending = request;
-    if (page.kind === "newest") this.#callbacks.askNewest(page.count);
-    else this.#callbacks.askRange(`${from}-${to}`);
+    if (page.kind === "newest") this.#callbacks.requestNewest(page.count);
+    else this.#callbacks.requestRange(`${from}-${to}`);
   }
 
   #onTimeout(request: Request): void {

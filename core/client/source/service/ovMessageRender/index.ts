@@ -10,7 +10,7 @@ import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser
 import { reactionCodes } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 import { paragraphs } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { shortened } from "../../ui/markup.ts";
+import { shorten } from "../../ui/markup.ts";
 import { scheduleDraw } from "../../ui/scheduleDraw.ts";
 import { findLoadedMessage } from "../outbox/serverRequests.ts";
 import { ovConst } from "../ovConst.ts";
@@ -176,7 +176,7 @@ export class OvMessageRender {
     this.#addLocal({ ...notice, ...(isPrivate ? { UIN: ID, UID: undefined } : { UID: ID }) });
     const open = () => void this.#root.$broadcast(isPrivate ? "OpenPrivate" : "OpenConf", [ID]);
     // Such a notice doesn't appear in the list of dialogs, so it is offered as a card.
-    openOrOffer(this.#root, open, shortened(paragraphs(Text), 200), "notice");
+    openOrOffer(this.#root, open, shorten(paragraphs(Text), 200), "notice");
     if (StayOnTop) tellHost(CMD.ce_show_on_top);
   }
 

@@ -1,7 +1,7 @@
 /** Addresses of the server's HTTP service and of its files, which need the session's ID, and tools for file names. */
 import { sha1 } from "js-sha1";
 import { ovConst } from "../../../../source/service/ovConst.ts";
-import { shortened } from "../../../../source/ui/markup.ts";
+import { shorten } from "../../../../source/ui/markup.ts";
 import type { Numeric } from "../../../cmd/channelRecords.ts";
 
 declare module "../ovServices.ts" {
@@ -85,7 +85,7 @@ const maxNameLength = 1000;
  * "_", so that there is something to click.
  */
 function readableFileName(name: string): string {
-  const shown = shortened(name, maxNameLength).replace(directionMarks, "\ufffd");
+  const shown = shorten(name, maxNameLength).replace(directionMarks, "\ufffd");
   return /[^\s\p{C}]/u.test(shown) ? shown : "_";
 }
 
