@@ -160,7 +160,7 @@ test("previews a pasted picture, and downloads it once for its reader", async ()
     [undefined, "nofile.gif"],
   ] as const) {
     if (mishap) server.disturb("files", mishap);
-    // The address of a picture never opens in the system's browser, whatever its file name.
+    // The address of a picture never opens in the system's browser, for any file name.
     if (FileName) server.say("ann", "boris", JSON.stringify({ Hash, FileName }), CMD.msgType.IMAGE_NEW);
     const opened = boris.page.context().waitForEvent("page");
     await boris.page.locator(`.chatImage[href] > img${FileName ? `[fileName="${FileName}"]` : ""}`).click();

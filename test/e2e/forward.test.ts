@@ -19,7 +19,7 @@ test("forwards a message with the draft as its comment, without losing it", asyn
     await ann.page.getByRole("menuitem", { name: "Forward" }).click();
     for (const [chosen, name] of people.entries()) {
       await picker.locator("#fwdSearch input").fill(name);
-      // The keys select nobody before the results arrive.
+      // The keys select no row before the results arrive.
       await picker.locator("#fwdSearch").evaluate((search) => {
         search.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowDown" }));
         document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key: " ", bubbles: true }));

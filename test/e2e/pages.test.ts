@@ -297,7 +297,7 @@ test("recovers pages from refusals, double keys and lost connections", async () 
   const board = page.frameLocator("#Kanban iframe").getByText("To do");
   await board.waitFor();
   await reconnect(client, () => server.cut("ann"));
-  // The page stays open whatever arrives, because text typed there isn't stored.
+  // Incoming messages don't close the page, because text typed there isn't stored.
   await board.click();
   const written = page.frameLocator("#Kanban iframe").getByText("Written");
   await board.evaluate((head) => head.append(" Written"));

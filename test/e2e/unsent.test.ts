@@ -184,7 +184,7 @@ test("returns texts written for a dialog that no longer exists", async (t) => {
   assert.match(await words(ann).innerText(), /See this:\s+go\(\);/);
   await words(ann).getByRole("button", { name: "Copy" }).click();
 
-  // His account has been removed.
+  // The partner's account has been removed.
   await open(ann, BORIS);
   server.refuse(CMD.cs_private_msg, 17, [boris]);
   await write(ann, "Lunch?");

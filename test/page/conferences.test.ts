@@ -129,7 +129,7 @@ test("trusts the leader's state, and others only about a newcomer's gaps", () =>
     listens.apply(telling(ann, state));
     assert.equal(listens.me.micState, micState);
   }
-  // A member who found nobody else there has the complete state.
+  // A member who was alone on joining has the complete state.
   const first = copyOf(ann);
   first.joined(boris, "c2");
   first.apply(telling(boris, forged));

@@ -80,7 +80,7 @@ interface Progress {
   total: number;
 }
 
-/** Saves the response whatever its status, and returns that status. Doesn't follow redirects. */
+/** Saves the response and returns its status, also for errors. Doesn't follow redirects. */
 async function fetchFile(
   url: string,
   path: string,

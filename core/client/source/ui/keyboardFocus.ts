@@ -41,10 +41,10 @@ function runAs<T>(isResultNow: boolean, act: () => T): T {
   }
 }
 
-/** Runs `act` so that whatever it opens doesn't count as the result of a user action. */
+/** Runs `act`. What it opens doesn't count as the result of a user action. */
 export const runUnsolicited = <T>(act: () => T): T => runAs(false, act);
 
-/** Runs `act` so that whatever it opens takes the focus, however long ago the user asked for it. */
+/** Runs `act`. What it opens takes the focus, even if the user asked for it long ago. */
 export const runAsResult = <T>(act: () => T): T => runAs(true, act);
 
 let resultTimer: ReturnType<typeof setTimeout> | undefined;

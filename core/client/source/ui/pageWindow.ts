@@ -28,7 +28,7 @@ export interface WindowContent {
   card?: string;
 }
 
-/** Raised on `window` when a window over the page has closed, after whatever its answer opens. */
+/** Raised on `window` when a window over the page has closed, and after anything that its answer opens. */
 export const pageUncovered = "ov-page-uncovered";
 
 /** A modal window with fields to fill in. Its owner closes it. */

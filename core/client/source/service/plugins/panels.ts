@@ -112,7 +112,7 @@ function titleOf({ manifest }: ActivePlugin, name: string): string {
   return name === "settings" ? `${title}: ${ovService.Lang(15)}` : title;
 }
 
-/** Limits a window to 90 % of the page, whatever size the plugin asks for. */
+/** Limits a window to 90 % of the page, also if the plugin requests a larger one. */
 function sizeWithin(wanted: number, min: number, page: number): number {
   const max = Math.round(page * maxPageShare);
   return Math.max(Math.min(min, max), Math.min(max, wanted));

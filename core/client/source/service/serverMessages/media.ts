@@ -32,7 +32,7 @@ const readCall = recordOf({
   ...relay,
 });
 const readCallEnd = recordOf({ ...step, ErrorNum: optionalNumber, ErrorDesc: optional(text) });
-/** Ends the current call, whatever the error is. */
+/** Ends the current call, for any error. */
 const readCallError = recordOf({ ErrorNum: optionalNumber, ErrorDesc: optional(name) });
 
 /** Connection ids may be numbers or texts. They are only compared. */
