@@ -1,4 +1,4 @@
-// npm test [-- [-t NAME] FILE...]
+// npm test [-- [-t NAME] [--jobs FILES_AT_A_TIME] FILE...]
 // Runs each test file in its own network namespace, because the client finds servers by broadcast and must only find
 // those of its test.
 import { globSync } from "node:fs";
@@ -11,7 +11,7 @@ import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
 
 const { values, positionals } = parseArgs({
-  options: { name: { type: "string", short: "t" } },
+  options: { name: { type: "string", short: "t" }, jobs: { type: "string" } },
   allowPositionals: true,
 });
 
@@ -21,7 +21,7 @@ const files = positionals.length ? positionals : globSync("test/**/*.test.ts").s
 const events = run({
   files: files.map((file) => resolve(file)),
   // Half of the processors, because tests with a window run several browser processes.
-  concurrency: Math.max(1, Math.floor(availableParallelism() / 2)),
+  concurrency: Number(values.jobs) || Math.max(1, Math.floor(availableParallelism() / 2)),
   // Connections left open by a failed test must not block the run.
   forceExit: true,
   timeout: 600_000,
