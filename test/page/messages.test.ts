@@ -535,8 +535,21 @@ test("limits characters that are slow to lay out", async () => {
     [types.FILE_NEW, (signs) => ({ Hash: hash, FileName: signs })],
     [types.MEDIA_CALL, (signs) => signs],
   ];
+  /** Returns the text to lay out, without what is hidden. */
+  const laidOut = () =>
+    page.locator("#hsMsg-1 .messageText").evaluate((message) => {
+      const copy = message.cloneNode(true) as HTMLElement;
+      for (const hidden of copy.querySelectorAll("[hidden]")) hidden.remove();
+      return copy.textContent ?? "";
+    });
   for (const [MsgType, body] of bodies) {
-    for (const signs of [accents, turns]) await draw({ Idx: 1, MsgType, Msg: written(body(signs)) } as Draft);
+    await draw({ Idx: 1, MsgType, Msg: written(body(accents)) } as Draft);
+    const [marks = ""] = (await laidOut()).match(/\p{M}+/u) ?? [];
+    assert.equal(marks.length, 16, `marks on a letter in type ${MsgType}`);
+    await clear();
+    await draw({ Idx: 1, MsgType, Msg: written(body(turns)) } as Draft);
+    const { length } = await laidOut();
+    assert.ok(length > 500 && length < 12_000, `${length} characters in type ${MsgType}`);
     await clear();
   }
 });
