@@ -2,7 +2,6 @@ import assert from "node:assert/strict";
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import { afterEach, beforeEach, test } from "node:test";
-import { setTimeout as pause } from "node:timers/promises";
 import type { ClientSettings, ServerEntry } from "../../core/client/modules/cmd/channelRecords.ts";
 import type { HostCommand, HostMessage } from "../../core/client/modules/cmd/channels.ts";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
@@ -14,6 +13,7 @@ import { settingsHandlers } from "../../core/service/host/settingsHandlers.ts";
 import { type LiveLogin, storageHandlers } from "../../core/service/host/storageHandlers.ts";
 import { OVServer } from "../../core/service/records.ts";
 import { getSentinel } from "../../core/service/session/tokenStore.ts";
+import { until } from "../until.ts";
 import { type FreshProfile, freshProfile } from "./freshProfile.ts";
 
 let profile: FreshProfile;
@@ -67,7 +67,7 @@ test("takes only the name of a saved server from network answers", async () => {
   });
   addresses = ["127.0.1.1"];
   await ask(CMD.ce_get_server_list);
-  while (messages.length < 2) await pause(10);
+  await until("the answer from the network", () => messages.length > 1);
   network.close();
   const list = structuredClone(messages[1]?.[1]) as Record<string, ServerEntry>;
   const { ServHost, AltHost, ServPass, Secured } = list[ID]!;

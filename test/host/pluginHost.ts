@@ -3,13 +3,13 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
-import { setTimeout as wait } from "node:timers/promises";
 import AdmZip from "adm-zip";
 import type { PluginCalls, PluginEnvelope } from "../../core/client/modules/cmd/pluginMsg.ts";
 import { PluginRequests } from "../../core/client/modules/cmd/pluginRequests.ts";
 import { PluginHost, type PluginHostOptions } from "../../core/service/plugins/PluginHost.ts";
 import type { ForkProcess } from "../../core/service/plugins/process.ts";
 import { utilityProcess } from "../../shell/utilityProcess.ts";
+import { until } from "../until.ts";
 
 export interface TestHost {
   host: PluginHost;
@@ -61,10 +61,7 @@ export function startPluginHost(t: TestContext, options: Partial<PluginHostOptio
     say: (pluginId, type, payload) => host.onRenderMessage({ pluginId, src: "ui", dst: "bg", type, payload }),
     async nextMessage(pluginId, type) {
       const isIt = (envelope: PluginEnvelope): boolean => envelope.pluginId === pluginId && envelope.type === type;
-      for (let tries = 0; !received.some(isIt); tries++) {
-        if (tries > 4000) throw new Error(`The window never heard "${type}" of ${pluginId}`);
-        await wait(5);
-      }
+      await until(`"${type}" of ${pluginId}`, () => received.some(isIt));
       return received.splice(received.findIndex(isIt), 1)[0]?.payload;
     },
     async install(files) {

@@ -3,6 +3,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
+import { until } from "../until.ts";
 import { backgroundPlugin, startPluginHost, type TestHost } from "./pluginHost.ts";
 
 /** Waits until a plugin's process has ended, and returns the plugin's health. */
@@ -66,7 +67,7 @@ test("keeps a process while the user sees its message", async (t) => {
   const ask = async (): Promise<string> => {
     host.activator.setKeepAlive(id, true);
     say(id, "ask");
-    while (!received.some(({ type }) => type === "alert")) await wait(5);
+    await until("the message", () => received.some(({ type }) => type === "alert"));
     host.activator.setKeepAlive(id, false);
     await wait(300);
     return received.splice(0).find(({ type }) => type === "alert")?.reqId ?? "";

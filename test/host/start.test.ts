@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { chooseBounds, type SavedBounds } from "../../core/savedBounds.ts";
 import { callRunningInstance, listenForStarts } from "../../core/singleInstance.ts";
+import { until } from "../until.ts";
 
 test("finds only the running client of the same profile", async (t) => {
   const folder = mkdtempSync(join(tmpdir(), "orvane-pid-"));
@@ -20,7 +21,7 @@ test("finds only the running client of the same profile", async (t) => {
   t.after(() => others.map((other) => other.close()));
   let shown = 0;
   const listener = await listenForStarts(pid, "machine.one", () => shown++);
-  while (!existsSync(pid)) await new Promise(setImmediate);
+  await until("the file of the running client", () => existsSync(pid));
   const [id, port] = readFileSync(pid, "utf8").split("\r\n");
   assert.equal(id, "machine.one");
   assert.ok(await callRunningInstance(pid));

@@ -9,6 +9,7 @@ import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { ovDialogsList } from "../../core/client/source/service/ovDialogsList/index.ts";
 import { crowd, greetings } from "../../demo/organisation/crowd.ts";
 import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
+import { until } from "../until.ts";
 import { PageSession } from "./pageSession.ts";
 
 const { root } = ovComponents;
@@ -40,9 +41,7 @@ test("stores hundreds of dialogs in order, also over blocks of old versions", as
   const load = async (block: number | "") =>
     JSON.parse(String(await root.Storage.COMMON.load("", "", `${DIALOG_LIST}${block}`)));
   /** Waits for the first of the blocks, which is stored last. */
-  const stored = async () => {
-    while ((await load(""))?.Blocks !== 13) await new Promise((done) => setTimeout(done, 50));
-  };
+  const stored = () => until("the stored list", async () => (await load(""))?.Blocks === 13);
   const logInAgain = async () => {
     page.end();
     for (const { id } of rows.privates) rows.remove(id);

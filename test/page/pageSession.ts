@@ -26,6 +26,7 @@ import { directSendWindowClient, GetConnection, KILL_ALL_CONNECTION } from "../.
 import { UniversalParser } from "../../core/service/session/web_client_connect.ts";
 import type { DemoServer } from "../../demo/control.ts";
 import { freshProfile } from "../host/freshProfile.ts";
+import { until } from "../until.ts";
 import { atOnce } from "./atOnce.ts";
 
 const { root } = ovComponents;
@@ -174,13 +175,9 @@ export class PageSession {
     });
   }
 
-  /** Waits until the condition holds. */
-  async until(isSo: () => boolean, what: () => unknown = () => ""): Promise<void> {
-    for (let tries = 0; tries < 3000; tries++) {
-      if (isSo()) return;
-      await pause(10);
-    }
-    throw new Error(`Waited in vain: ${JSON.stringify(what())}`);
+  /** Waits until the condition holds. Otherwise the error shows the state. */
+  async until(isSo: () => boolean, state?: () => unknown): Promise<void> {
+    await until(() => `${isSo}: ${JSON.stringify(state?.())}`, isSo);
   }
 
   #standForViews(): void {

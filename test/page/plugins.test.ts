@@ -9,12 +9,12 @@ declare const window: PluginsPage;
 
 test("gives plugins messages in batches, and shows their notes", async () => {
   const batches = await page.evaluate(async () => {
-    const { activate, draw, sent, hear } = window;
+    const { activate, draw, sent, hear, until } = window;
     activate({}, true);
     draw(...Array.from({ length: 120 }, (_, i) => ({ Idx: i + 1, Msg: `Text ${i + 1}` })));
     type Batch = { dialogId: string; items: { msgIdx: number; text: string; state: string }[] };
     const told = () => sent.filter(({ type }) => type === "message.rendered").map(({ payload }) => payload as Batch);
-    while (told().at(-1)?.items.at(-1)?.msgIdx !== 120) await new Promise((later) => setTimeout(later, 5));
+    await until("the last message", () => told().at(-1)?.items.at(-1)?.msgIdx === 120);
     hear({ type: "message.stream", payload: { id: "test", enabled: false } });
     return told();
   });

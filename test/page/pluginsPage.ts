@@ -9,6 +9,7 @@ import { ovService } from "../../core/client/modules/ovtools/ovService/ovService
 import { messageActions, toolbarActions } from "../../core/client/source/service/contributionPoints.ts";
 import { messageAround } from "../../core/client/source/service/ovMessageRender/drawnMessages.ts";
 import { PluginClient } from "../../core/client/source/service/plugins/client.ts";
+import { until } from "../until.ts";
 import type { MessagesPage } from "./messagesPage.ts";
 
 const { root } = ovComponents;
@@ -43,11 +44,8 @@ function activate(manifest: object, messageStream = false): void {
 async function call(type: string, payload: object = {}): Promise<unknown> {
   const reqId = `test:${++asked}`;
   hear({ type, pluginId: "test", src: "bg", dst: "host", payload, reqId });
-  for (;;) {
-    const answer = sent.find((envelope) => envelope.reqId === reqId);
-    if (answer) return answer.error ?? answer.payload;
-    await new Promise((later) => setTimeout(later, 5));
-  }
+  const answer = await until(`an answer to ${type}`, () => sent.find((envelope) => envelope.reqId === reqId));
+  return answer.error ?? answer.payload;
 }
 
 /** Returns the plugin's entries in the menu of a message. */
@@ -57,6 +55,6 @@ function menuOf(index: number): string[] {
   return messageActions.offered(chosen, "plugins").map((action) => action.label(chosen));
 }
 
-const tools = { client, files, sent, activate, hear, call, menuOf, toolbarActions, types: CMD.msgType };
+const tools = { client, files, sent, activate, hear, call, menuOf, toolbarActions, until, types: CMD.msgType };
 export type PluginsPage = typeof tools & MessagesPage;
 Object.assign(globalThis, tools);

@@ -8,6 +8,7 @@ import { directSendWindowClient, KILL_ALL_CONNECTION } from "../../core/service/
 import { setRestartApp } from "../../core/service/session/tokenChain.ts";
 import { UniversalParser } from "../../core/service/session/web_client_connect.ts";
 import { freshProfile } from "../host/freshProfile.ts";
+import { until } from "../until.ts";
 import { Mailbox } from "./mailbox.ts";
 
 /** The login record of the page. Fields that a test omits get defaults. */
@@ -60,12 +61,8 @@ export class HostClient {
   }
 
   /** Pings until there is no connection: then the host answers itself. */
-  async dropped(): Promise<string> {
-    for (;;) {
-      const answer = this.send(CMD.Ping);
-      if (answer !== undefined) return answer;
-      await new Promise((resolve) => setTimeout(resolve, 10));
-    }
+  dropped(): Promise<string> {
+    return until("the end of the connection", () => this.send(CMD.Ping));
   }
 
   /** Resolves with the next command of this code for the page, even if it has already arrived. */

@@ -15,6 +15,7 @@ import {
   numberLine,
 } from "../../core/service/session/wireLine.ts";
 import { startServer } from "../../demo/server.ts";
+import { until } from "../until.ts";
 import { HostClient } from "./hostClient.ts";
 
 test("returns whole lines wherever the stream is cut", () => {
@@ -130,7 +131,7 @@ test("stores a user's new picture only in the profile's folder", async (t) => {
   page.send(CMD.NewFoto, "12", picture);
   const folder = `${page.folder}/node/uploads`;
   const stored = `${folder}/profile-foto-12.jpg`;
-  while (!existsSync(stored)) await new Promise((resolve) => setTimeout(resolve, 5));
+  await until("the picture", () => existsSync(stored));
   assert.equal(readFileSync(stored, "utf8"), "picture");
   assert.deepEqual(readdirSync(folder), ["profile-foto-12.jpg"]);
 });

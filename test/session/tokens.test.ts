@@ -16,6 +16,7 @@ import {
 } from "../../core/service/session/tokenStore.ts";
 import type { DemoServer } from "../../demo/control.ts";
 import { startServer } from "../../demo/server.ts";
+import { until } from "../until.ts";
 import { HostClient } from "./hostClient.ts";
 
 const { reconnectToken, system } = DbWork.do;
@@ -25,7 +26,7 @@ async function remember(page: HostClient, server: DemoServer, login = "ann"): Pr
   system.savePwd("stored", "stored", "", "");
   page.login({ UIN: login, RM: true, Port: server.port });
   const { UIN } = await page.next(CMD.sc_login);
-  while (reconnectToken.get()[0]?.uin !== UIN) await new Promise((resolve) => setTimeout(resolve, 5));
+  await until("the token", () => reconnectToken.get()[0]?.uin === UIN);
 }
 
 test("logs a remembered user in by token, and deletes the password", async (t) => {
@@ -70,7 +71,7 @@ test("restarts once to ask for the password if a token is invalid", async (t) =>
       await remember(page, server);
       spoil();
       page.login({ UIN: "ann", Pass: getSentinel(), RM: true, Port });
-      while (!page.restarts) await new Promise((resolve) => setTimeout(resolve, 5));
+      await until("the restart", () => page.restarts);
       await new Promise((resolve) => setTimeout(resolve, 50));
       assert.equal(page.restarts, 1);
       assert.deepEqual(reconnectToken.get(), []);
@@ -123,7 +124,7 @@ test("logs no password, token or key, even at the highest level", async (t) => {
   const record = { UIN: "ann", Pass: "PASSWORD-a", ServPass: "PASSWORD-door", RM: true, Port: server.port };
   const kept = page.login(record);
   await page.next(CMD.sc_login);
-  while (!reconnectToken.get().length) await new Promise((resolve) => setTimeout(resolve, 5));
+  await until("the token", () => reconnectToken.get().length);
   const [row] = reconnectToken.get();
   const token = decrypt(row!.token, row!.enc);
   page.send(CMD.cs_login_done);
