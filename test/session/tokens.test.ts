@@ -54,6 +54,28 @@ test("logs a remembered user in by token, and deletes the password", async (t) =
   assert.equal(page.restarts, 0);
 });
 
+test("drops a token at a login on another server, but not at a reconnect", async (t) => {
+  const server = await startServer();
+  t.after(() => server.close());
+  const stranger = await startServer();
+  t.after(() => stranger.close());
+  const page = new HostClient(t);
+  await remember(page, server);
+  const stored = reconnectToken.get();
+  server.cut();
+  await page.dropped();
+  page.login({ UIN: "ann", RM: true, Port: server.port });
+  await page.next(CMD.sc_login);
+  assert.deepEqual(reconnectToken.get(), stored);
+
+  // Without accepting the login, a server can still send the client to another address.
+  stranger.hub.store.fact("server id", () => stored[0]!.serv_id);
+  const isUnanswered = stranger.lose(CMD.cs_login);
+  page.login({ UIN: "ann", RM: true, Port: stranger.port });
+  await isUnanswered;
+  assert.deepEqual(reconnectToken.get(), []);
+});
+
 test("restarts once to ask for the password if a token is invalid", async (t) => {
   const server = await startServer();
   t.after(() => server.close());

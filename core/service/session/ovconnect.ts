@@ -17,7 +17,7 @@ import type { LoginContext } from "./loginContext.ts";
 import { ProbeError, testServerConnect } from "./probe.ts";
 import { secureSocket } from "./secureSocket.ts";
 import { ServToClientCMD } from "./serverCMD.ts";
-import type { TokenRequest } from "./tokenChain.ts";
+import { dropTokenOfOtherServer, type TokenRequest } from "./tokenChain.ts";
 import { cancelForConnection } from "./tokenStore.ts";
 import {
   codeOf,
@@ -157,6 +157,7 @@ export class ClientConnect {
   }
 
   private connect(host: string, port: number, serverVersion: string): void {
+    dropTokenOfOtherServer(this.UserInfo);
     const { Secured } = this.UserInfo;
     // A single buffer for everything that is read: allocating one for each chunk would cost more than the reading.
     const onread = {

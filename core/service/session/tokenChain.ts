@@ -3,6 +3,7 @@ import { DbWork } from "../DbWork.ts";
 import { error, immediately, important, info, messageOf, warn } from "../quorlConsole.ts";
 import { TOKEN_WHERE } from "./clientCMD/login.ts";
 import { buildCommand } from "./clientCMD.ts";
+import type { LoginContext } from "./loginContext.ts";
 import type { ClientConnect } from "./ovconnect.ts";
 import * as tokenStore from "./tokenStore.ts";
 
@@ -79,6 +80,25 @@ function dropAllTokens(): void {
     rows.dropAll();
   } catch {
     rows.dropAll();
+  }
+}
+
+/** The address to which this run has last sent a password. From then on, only a token from there is stored. */
+let passwordAddress = "";
+
+/**
+ * Called before a connection is opened. If the user logs in at another server, deletes the stored token. That server
+ * could claim the ID to which the token belongs, or order a change to a server that does, and the next start would send
+ * the token there.
+ */
+export function dropTokenOfOtherServer({ host, port, pass }: LoginContext): void {
+  const address = `${host}:${port}`;
+  if (pass === tokenStore.getSentinel() || address === passwordAddress) return;
+  try {
+    dropAllTokens();
+    passwordAddress = address;
+  } catch (failure) {
+    error(`(token) can't delete the token of the last server: ${messageOf(failure)}`);
   }
 }
 
