@@ -39,7 +39,7 @@ export function viewButtons(root: RootScope, bar: "menu" | "dialogs"): FrameButt
   return (Object.keys(frames) as FrameName[]).flatMap((frame) => {
     const { button } = frames[frame];
     if (button?.in !== bar || !root.$isAnswered(`show${frame}`)) return [];
-    return { frame, icon: button.icon, label: labelOf(button), isAllowed: canOpen(root, frame) };
+    return { frame, icon: button.icon, label: button.label(), isAllowed: canOpen(root, frame) };
   });
 }
 
@@ -49,10 +49,6 @@ export function windowButtons(root: RootScope): { name: WindowName; button: View
     const { button } = windows[name];
     return button && canOpen(root, name) ? [{ name, button }] : [];
   });
-}
-
-export function labelOf({ label }: ViewButton): string {
-  return typeof label === "number" ? ovService.Lang(label) : label;
 }
 
 // The `show…` and `hide…` events of all views have the same parameters, hence the casts.

@@ -10,7 +10,7 @@
 import { CMD } from "../../modules/cmd/cmd.ts";
 import type { NotificationEvent } from "../../modules/ovtools/other/lazy.ts";
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
-import type { TextNumber } from "../../modules/ovtools/ovService/base/texts.ts";
+import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../service/ovConst.ts";
 import type {
   FrameName,
@@ -25,8 +25,7 @@ import type {
 
 export interface ViewButton {
   icon: string;
-  /** The number of a translated text, or a name that is the same in every language. */
-  label: TextNumber | string;
+  label(): string;
 }
 
 export interface ViewRow<V extends ViewName = ViewName> {
@@ -62,8 +61,8 @@ interface FrameRow<F extends FrameName> extends ViewRow<F> {
 
 interface ToolRow<T extends ToolName> extends ViewRow<T> {
   button: ViewButton;
-  /** Number of its heading, if that differs from the button's label. */
-  title?: TextNumber;
+  /** Its heading, if that differs from the button's label. */
+  title?(): string;
   /** Can stay open while the user changes the dialog. Other tools belong to the open dialog. */
   pinnable?: true;
   /** Has a button only while it has something to show. */
@@ -99,68 +98,68 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
   Important: { over: true, load: () => import("./important/index.ts") },
 
   UserProfile: {
-    button: { in: "menu", icon: "user", label: 45 },
+    button: { in: "menu", icon: "user", label: () => ovService.Lang(45) },
     over: true,
     load: () => import("./userProfile/index.ts"),
   },
   ViewLogs: {
-    button: { in: "menu", icon: "file-text-o", label: 586 },
+    button: { in: "menu", icon: "file-text-o", label: () => ovService.Lang(586) },
     rights: [RS.QWEBAllowViewSystemLog],
     over: true,
     load: () => import("./viewLogs/index.ts"),
   },
   Settings: {
-    button: { in: "menu", icon: "cog", label: 15 },
+    button: { in: "menu", icon: "cog", label: () => ovService.Lang(15) },
     rights: [RS.QAllowOptionsChange],
     over: true,
     load: () => import("./settings/index.ts"),
     loadEvents: ["changeUserProfile"],
   },
   Terminal: {
-    button: { in: "menu", icon: "terminal", label: "Terminal" },
+    button: { in: "menu", icon: "terminal", label: () => "Terminal" },
     over: true,
     load: () => import("./terminal/index.ts"),
     preload: true,
   },
   PluginManager: {
-    button: { in: "menu", icon: "plug", label: 1083 },
+    button: { in: "menu", icon: "plug", label: () => ovService.Lang(1083) },
     over: true,
     load: () => import("./pluginManager/index.ts"),
   },
   HistoryBroadcast: {
-    button: { in: "menu", icon: "bullhorn", label: 665 },
+    button: { in: "menu", icon: "bullhorn", label: () => ovService.Lang(665) },
     rights: [RS.QBroadcasts],
     over: true,
     load: () => import("./historyBroadcast/index.ts"),
   },
 
   Admin: {
-    button: { in: "dialogs", icon: "gear", label: "Admin" },
+    button: { in: "dialogs", icon: "gear", label: () => "Admin" },
     rights: [RS.QWEBAllowAdmin],
     service: "AdminEnable",
     load: async () => ({ createView: (await import("./serviceFrames/index.ts")).admin }),
   },
   Kanban: {
-    button: { in: "dialogs", icon: "tasks", label: "Kanban" },
+    button: { in: "dialogs", icon: "tasks", label: () => "Kanban" },
     rights: [RS.QKanbanAccess],
     service: "KanbanEnable",
     load: async () => ({ createView: (await import("./serviceFrames/index.ts")).kanban }),
     loadEvents: ["openKanbanUrl"],
   },
   Forum: {
-    button: { in: "dialogs", icon: "bookmark", label: 661 },
+    button: { in: "dialogs", icon: "bookmark", label: () => ovService.Lang(661) },
     rights: [RS.QForumAccess],
     service: "ForumEnable",
     load: async () => ({ createView: (await import("./serviceFrames/index.ts")).forum }),
     loadEvents: ["openForumUrl"],
   },
   BBS: {
-    button: { in: "dialogs", icon: "calendar", label: 556 },
+    button: { in: "dialogs", icon: "calendar", label: () => ovService.Lang(556) },
     rights: [RS.QBBSView],
     load: () => import("./bbs/index.ts"),
   },
   SendBroadcast: {
-    button: { in: "dialogs", icon: "bullhorn", label: 632 },
+    button: { in: "dialogs", icon: "bullhorn", label: () => ovService.Lang(632) },
     rights: [RS.QBroadcasts],
     load: () => import("./sendBroadcast/index.ts"),
   },
@@ -172,45 +171,45 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
  */
 export const tools: { [T in ToolName]: ToolRow<T> } = {
   CommonContacts: {
-    button: { icon: "sitemap", label: 10 },
+    button: { icon: "sitemap", label: () => ovService.Lang(10) },
     rights: [RS.QShowCommonContactsList],
     pinnable: true,
   },
   PersonalContacts: {
-    button: { icon: "users", label: 17 },
+    button: { icon: "users", label: () => ovService.Lang(17) },
     rights: [RS.QAllowContactsListsTotal],
     pinnable: true,
   },
   HistoryDialogs: {
-    button: { icon: "history", label: 578 },
+    button: { icon: "history", label: () => ovService.Lang(578) },
     pinnable: true,
     load: () => import("./historyDialogs/index.ts"),
   },
   PrivateInfo: {
-    button: { icon: "comment", label: 46 },
+    button: { icon: "comment", label: () => ovService.Lang(46) },
     fits: isPerson,
     load: () => import("./privateInfo/index.ts"),
   },
   ConfUserList: {
-    button: { icon: "comments", label: 26 },
+    button: { icon: "comments", label: () => ovService.Lang(26) },
     rights: [RS.QViewTextConfMembersList],
     fits: isConference,
     load: () => import("./confUserList/index.ts"),
   },
   MediaConfUsers: {
-    button: { icon: "headphones", label: 768 },
+    button: { icon: "headphones", label: () => ovService.Lang(768) },
     fits: hasMedia,
     load: () => import("./mediaConfUsers/index.ts"),
   },
   CommonFiles: {
-    button: { icon: "server", label: 658 },
-    title: 567,
+    button: { icon: "server", label: () => ovService.Lang(658) },
+    title: () => ovService.Lang(567),
     rights: [RS.QFTPPublic, RS.QFTPPersonal],
     pinnable: true,
     load: () => import("./ftpFiles/index.ts"),
   },
   ReceiveFiles: {
-    button: { icon: "exchange", label: 588 },
+    button: { icon: "exchange", label: () => ovService.Lang(588) },
     isGuest: true,
     load: () => import("./receiveFiles/index.ts"),
   },
@@ -231,5 +230,9 @@ export const windows: { [W in WindowName]: ViewRow<W> } = {
     loadEvents: ["onReceiveBroadcast", "closeReceiveBroadcast"],
   },
   Update: { load: () => import("./update/index.ts"), loadEvents: ["DownloadClientUpdate"] },
-  QrCode: { button: { icon: "qrcode", label: 718 }, load: () => import("./qrCode/index.ts"), preload: true },
+  QrCode: {
+    button: { icon: "qrcode", label: () => ovService.Lang(718) },
+    load: () => import("./qrCode/index.ts"),
+    preload: true,
+  },
 };

@@ -7,7 +7,6 @@ import { actionButtons } from "../../ui/actionButtons.ts";
 import { panelHead, toolButton } from "../../ui/elements.ts";
 import { resizer } from "../../ui/resizer.ts";
 import { text } from "../../ui/texts.ts";
-import { labelOf } from "../openView.ts";
 import { tools } from "../views.ts";
 import type { LeftColumn } from "./leftColumn.ts";
 import type { RightSide } from "./rightSide.ts";
@@ -68,7 +67,7 @@ export function drawWrapper(host: HTMLElement, state: WrapperState, actions: Wra
           toolButton({
             id: `btn_${tool}`,
             icon: tools[tool].button.icon,
-            label: labelOf(tools[tool].button),
+            label: tools[tool].button.label(),
             pressed: tool === shown,
             run: () => actions.press(tool),
           }),
@@ -77,7 +76,7 @@ export function drawWrapper(host: HTMLElement, state: WrapperState, actions: Wra
           toolButton({
             id: `btn_${name}`,
             icon: button.icon,
-            label: labelOf(button),
+            label: button.label(),
             run: () => actions.openWindow(name),
           }),
         )}
@@ -90,7 +89,7 @@ export function drawWrapper(host: HTMLElement, state: WrapperState, actions: Wra
 function toolHead(tool: ToolName, state: WrapperState, actions: WrapperActions): TemplateResult {
   const { button, title, pinnable } = tools[tool];
   return panelHead(
-    title ? ovService.Lang(title) : labelOf(button),
+    (title ?? button.label)(),
     toolButton({
       id: `pin${tool}`,
       icon: "thumb-tack",
