@@ -1,8 +1,5 @@
 import { CMD } from "../../cmd/cmd.ts";
 
-/** The reason of a call that ended because the two clients never connected. */
-export const noConnection = "initFailTime";
-
 /** The state of the private call. `webrtcLogAnalyzer.ts` reads the lines that are logged here. */
 export class CallStates {
   readonly list = CMD.callStates;

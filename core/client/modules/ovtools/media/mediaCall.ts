@@ -2,8 +2,9 @@
  * The connection of one private call: it applies the descriptions and candidates of the other client, reports its own
  * through hooks, and reconnects when the connection is lost. It never talks to the server, and ends with `hangUp`.
  */
+
+import { noConnection } from "../ovRenderer/messageBodies.ts";
 import { CallMedia, type MediaRequest } from "./callMedia.ts";
-import { noConnection } from "./callStates.ts";
 import { candidateLine, logFailedPairs, logSelectedPair } from "./iceLog.ts";
 
 interface CallHooks {

@@ -3,11 +3,10 @@
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import { text } from "../../../source/ui/texts.ts";
 import { CMD } from "../../cmd/cmd.ts";
-import { noConnection } from "../media/callStates.ts";
 import type { CommonTextNumber } from "../ovService/base/texts.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { type DrawContext, type Drawer, numberedText } from "./drawing.ts";
-import { type MediaCallBody, readMediaCall } from "./messageBodies.ts";
+import { type MediaCallBody, noConnection, readMediaCall } from "./messageBodies.ts";
 
 const states = CMD.callStates;
 

@@ -1,7 +1,8 @@
 /** BARCODE: draws QR codes and product barcodes from their data. */
 // @ts-expect-error: only the whole library has types, and it is ten times as large
 import * as encoders from "jsbarcode/bin/barcodes/EAN_UPC";
-import { create as createQR } from "qrcode";
+// @ts-expect-error: the types of the whole library would declare the globals of Node.js in the page
+import { create as createQR } from "qrcode/lib/core/qrcode.js";
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import { pictureAddress } from "../other/pictureData.ts";
 import type { Drawer } from "./drawing.ts";

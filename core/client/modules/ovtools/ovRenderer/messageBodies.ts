@@ -154,6 +154,8 @@ export const readMediaCall = bodyOf({
   ErrorNum: number,
   ErrorDesc: name,
 });
+/** The `ErrorDesc` of a call that ended because the two clients never connected. */
+export const noConnection = "initFailTime";
 /** MEDIA_CALL_START. */
 export const readCallAttempt = bodyOf({ UINFrom: number, UINTo: number });
 

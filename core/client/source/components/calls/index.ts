@@ -5,13 +5,13 @@
 import { type ClientCommandCode, CMD } from "../../../modules/cmd/cmd.ts";
 import { serverTimeoutMs } from "../../../modules/cmd/serverTimeout.ts";
 import { MediaAccessGuard } from "../../../modules/ovtools/media/accessGuard.ts";
-import { CallStates, noConnection } from "../../../modules/ovtools/media/callStates.ts";
+import { CallStates } from "../../../modules/ovtools/media/callStates.ts";
 import { MediaCall } from "../../../modules/ovtools/media/mediaCall.ts";
 import { stopTracks } from "../../../modules/ovtools/media/mediaHelpers.ts";
 import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
 import { askHost, tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { readMediaCall } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
+import { noConnection, readMediaCall } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import type { JoinReply } from "../../../modules/ovtools/ovService/base/addresses.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { isServerThere } from "../../service/isServerThere.ts";
