@@ -59,6 +59,7 @@ test("forwards a message with the draft as its comment, without losing it", asyn
     ["Hello!", "Only for Boris"],
   ] as const) {
     await choose(ann, message(ann, text), "Forward");
+    await picker.locator(":focus").waitFor();
     assert.equal(await comment.inputValue(), begun);
     if (text === "Hello!") await comment.fill("Only for Boris");
     await ann.page.keyboard.press("Escape");

@@ -5,7 +5,7 @@ import { broadcast } from "../../demo/broadcasts.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { enter, logIn } from "./fixtures/session.ts";
-import { BORIS, card, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
+import { BORIS, card, confirm, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
 
 const title = ({ page }: Client) => page.locator("#displayNameChatFrame b").innerText();
 const signal = CMD.msgType.BEEP;
@@ -28,10 +28,8 @@ test("lets only the user move the focus", async (t) => {
 
   await t.test("closes the error of a login with Enter", async () => {
     await enter(ann, "ann", "wrong");
-    const confirm = page.locator("vaadin-confirm-dialog vaadin-button:focus");
-    await confirm.waitFor();
-    await page.keyboard.press("Enter");
-    await confirm.waitFor({ state: "detached" });
+    await confirm(ann);
+    await page.locator("vaadin-confirm-dialog").waitFor({ state: "detached" });
     await page.locator("#passwordField input:focus").waitFor();
   });
   await logIn(ann, "ann");

@@ -4,8 +4,10 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
+import { until } from "../until.ts";
 import { startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
+import { confirm } from "./fixtures/talk.ts";
 
 test("quits with Alt+X after a question, even if nothing can be stored", async () => {
   await using server = await startServer();
@@ -28,9 +30,9 @@ test("quits with Alt+X after a question, even if nothing can be stored", async (
   await page.getByText("If you quit now, they are lost").waitFor();
   await page.getByText("Exit from chat?").waitFor();
   assert.equal(server.clients("ann").length, 1);
-  await page.keyboard.press("Enter");
+  await confirm(client);
   assert.equal(await client.exited, 0);
-  while (server.clients("ann").length) await new Promise(setImmediate);
+  await until("the end of the session", () => !server.clients("ann").length);
 });
 
 test("ends during a login, though the page has just asked to be hidden", async () => {
