@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { addConference } from "../../demo/conferences.ts";
 import { startServer } from "../../demo/server.ts";
+import { until } from "../until.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, loggedIn, logIn } from "./fixtures/session.ts";
 import { message, messages } from "./fixtures/talk.ts";
@@ -75,13 +76,13 @@ async function say({ page }: Client, text: string): Promise<void> {
   const sent = page.locator(`${frame} .messageMy`).getByText(text, { exact: true });
   await input.fill(text);
   await input.press("Enter");
-  for (let tries = 0; !(await sent.isVisible()); tries++) {
-    assert.ok(tries < 300, `"${text}" was never sent`);
+  await until(`"${text}" among the sent messages`, async () => {
+    if (await sent.isVisible()) return true;
     // An unsent text stays in the input, and the next one begins on a new line.
     if ((await input.inputValue()).trimEnd() === text && (await page.evaluate(() => ovConst.LoggedIn)))
       await input.press("Enter");
-    await page.waitForTimeout(100);
-  }
+    return false;
+  });
 }
 
 /** Returns all messages of the dialog, read back to the first one. */
@@ -90,10 +91,10 @@ async function wholeTalk(client: Client, name: string, expected: string[]): Prom
   const texts = client.page.locator(`${frame} .messageText`).getByText(/^word \d+\.$/);
   await texts.filter({ hasText: expected.at(-1) as string }).waitFor();
   await client.page.locator(frame).hover();
-  for (let tries = 0; tries < 20 && !(await texts.filter({ hasText: expected[0] as string }).count()); tries++) {
+  await until(`"${expected[0]}" of ${name}`, async () => {
     await client.page.mouse.wheel(0, -100_000);
-    await client.page.waitForTimeout(200);
-  }
+    return texts.filter({ hasText: expected[0] as string }).count();
+  });
   return texts.allInnerTexts();
 }
 
@@ -133,10 +134,10 @@ test("lays out few messages far back, and shows all on the way down", async () =
   const laidOut = () => messages(ann).filter({ visible: true });
   const climb = async () => {
     await page.locator(frame).hover();
-    while (!(await message(ann, "word 1.").count())) {
+    await until("the first message", async () => {
       await page.mouse.wheel(0, -100_000);
-      await page.waitForTimeout(50);
-    }
+      return message(ann, "word 1.").count();
+    });
   };
   await climb();
   assert.equal(await messages(ann).count(), 700);
@@ -147,11 +148,11 @@ test("lays out few messages far back, and shows all on the way down", async () =
   await unread.waitFor();
   assert.equal(await message(ann, "word 701.").isVisible(), false);
   const seen = new Set<string>();
-  while (await page.locator("#scrollDownButton").isVisible()) {
+  await until("the last message", async () => {
     for (const text of await laidOut().locator(".messageText").allInnerTexts()) seen.add(text);
     await page.mouse.wheel(0, 2000);
-    await page.waitForTimeout(50);
-  }
+    return page.locator("#scrollDownButton").isHidden();
+  });
   assert.deepEqual(
     [...seen],
     Array.from({ length: 701 }, (_, i) => `word ${i + 1}.`),
@@ -169,10 +170,10 @@ test("lays out few messages far back, and shows all on the way down", async () =
 
   // So does dragging the scroll bar from top to bottom.
   await climb();
-  while (await page.locator(frame).evaluate(({ scrollTop }) => scrollTop > 0)) {
+  await until("the top", async () => {
     await page.mouse.wheel(0, -100_000);
-    await page.waitForTimeout(50);
-  }
+    return page.locator(frame).evaluate(({ scrollTop }) => scrollTop === 0);
+  });
   const { x = 0, y = 0, width = 0, height = 0 } = (await page.locator(frame).boundingBox()) ?? {};
   await page.mouse.move(x + width - 5, y + 20); // below its arrow
   await page.mouse.down();

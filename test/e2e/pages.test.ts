@@ -6,6 +6,7 @@ import type { FrameName } from "../../core/client/source/service/views.ts";
 import { broadcast } from "../../demo/broadcasts.ts";
 import { addContact, addGroup } from "../../demo/contacts.ts";
 import { startServer } from "../../demo/server.ts";
+import { until } from "../until.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, loggedIn, logIn, reconnect } from "./fixtures/session.ts";
 import { BORIS, input, OLENA, open, openBroadcast } from "./fixtures/talk.ts";
@@ -101,12 +102,12 @@ test("keeps a broadcast open until it has the required reply", async () => {
   const today = await day.inputValue();
   await day.fill("31.02.2027");
   await page.keyboard.press("Enter");
-  while ((await day.inputValue()) !== today) await page.waitForTimeout(50);
+  await until("the current date", async () => (await day.inputValue()) === today);
   // A date without a year is the next such day.
   await day.fill("1.1");
   await page.keyboard.press("Enter");
   const newYear = `01.01.${new Date(Date.now() - 86_400_000).getFullYear() + 1}`;
-  while ((await day.inputValue()) !== newYear) await page.waitForTimeout(50);
+  await until("the next New Year", async () => (await day.inputValue()) === newYear);
   // After typing a date, Tab moves to the next field, not into the calendar.
   await day.fill(today);
   await page.keyboard.press("Tab");
@@ -127,7 +128,10 @@ test("keeps a broadcast open until it has the required reply", async () => {
   });
   await page.locator(".ov-question img").waitFor({ state: "attached" });
   await page.getByRole("alertdialog").getByText("Cancel", { exact: true }).click();
-  while ((await page.locator("#broadcastText").inputValue()) !== "Olena\t1234") await page.waitForTimeout(50);
+  await until(
+    "the text of the cells",
+    async () => (await page.locator("#broadcastText").inputValue()) === "Olena\t1234",
+  );
   await page.locator("#broadcastText").fill(hostile);
   // Nor does opening a dialog, once a text has been typed.
   await page.evaluate((uin) => void ovComponents.root.$broadcast("OpenPrivate", [uin]), server.uin("olena"));

@@ -5,10 +5,10 @@ import { statSync, symlinkSync } from "node:fs";
 import { type AddressInfo, createServer, type Socket } from "node:net";
 import { join } from "node:path";
 import { test } from "node:test";
-import { setTimeout as wait } from "node:timers/promises";
 import { chromium } from "playwright-core";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
+import { until } from "../until.ts";
 import { homeFolder, startClient, startHost } from "./fixtures/client.ts";
 
 test("opens the window, and answers the page's requests", async () => {
@@ -88,7 +88,7 @@ test("shows a message if the home folder is not writable", async (t) => {
   const ended = once(host, "exit");
   const port = "http://127.0.0.1:9222";
   const pages = () => fetch(`${port}/json`).then((answer) => answer.text(), String);
-  while (host.exitCode === null && !(await pages()).includes('"Orvane Client"')) await wait(100);
+  await until("the window", async () => (await pages()).includes('"Orvane Client"'));
   const browser = await chromium.connectOverCDP(port);
   const page = browser.contexts()[0]!.pages()[0]!;
   await page.getByText("can't be made").waitFor();

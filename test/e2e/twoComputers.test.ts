@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { startServer } from "../../demo/server.ts";
+import { until } from "../until.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { hurry, loggedIn, logIn } from "./fixtures/session.ts";
 import { BORIS, open, openBroadcast, row } from "./fixtures/talk.ts";
@@ -30,7 +31,7 @@ test("syncs two computers of the same user", async () => {
 
   // A dialog left open on an unattended computer doesn't mark messages as read.
   office.order("idle", 100_000);
-  while (profile()?.state !== 1) await home.page.waitForTimeout(50);
+  await until("the state Away", () => profile()?.state === 1);
   server.say("boris", "ann", "Gone already?");
   const unread = [home, office].map((client) => row(client, BORIS).locator(".ov-badge"));
   for (const badge of unread) await badge.waitFor();
@@ -83,11 +84,11 @@ test("syncs two computers of the same user", async () => {
 
   // Being idle on one computer doesn't set the state on the other.
   office.order("idle", 100_000);
-  while (profile()?.state !== 1) await home.page.waitForTimeout(50);
+  await until("the state Away", () => profile()?.state === 1);
   await home.page.evaluate(() => {
     const now = performance.now.bind(performance);
     performance.now = () => now() + 3_600_000;
   });
   home.order("focus", true);
-  while (profile()?.state !== 0) await home.page.waitForTimeout(50);
+  await until("the state Online", () => profile()?.state === 0);
 });

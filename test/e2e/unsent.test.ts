@@ -4,6 +4,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import type { FrameName } from "../../core/client/source/service/views.ts";
 import { addConference } from "../../demo/conferences.ts";
 import { startServer } from "../../demo/server.ts";
+import { until } from "../until.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
 import {
@@ -20,6 +21,13 @@ import {
   row,
   write,
 } from "./fixtures/talk.ts";
+
+/** Types until the client notices that the connection is lost. */
+const typeUntilLost = ({ page }: Client) =>
+  until("the lost connection", async () => {
+    await page.keyboard.type(".");
+    return page.evaluate(() => !ovConst.LoggedIn);
+  });
 
 test("returns texts sent on a dead connection", async () => {
   await using server = await startServer();
@@ -99,7 +107,7 @@ test("loses no keystroke if the connection breaks while typing", async () => {
   await open(ann, BORIS);
   await page.keyboard.type("Are");
   await server.close();
-  while (await page.evaluate(() => ovConst.LoggedIn)) await page.keyboard.type(".");
+  await typeUntilLost(ann);
   await write(ann, " you there?");
   await page.keyboard.type("Hm");
   assert.match(await input(ann).inputValue(), /^Are\.* you there\?\nHm$/);
@@ -120,7 +128,7 @@ test("names the dialog of an unsent reply after a reconnect", async () => {
   await ann.page.keyboard.type("Oh");
   await reconnect(ann, async () => {
     server.cut();
-    while (await ann.page.evaluate(() => ovConst.LoggedIn)) await ann.page.keyboard.type(".");
+    await typeUntilLost(ann);
     await write(ann, "Yes");
     await open(ann, BORIS);
   });
@@ -148,7 +156,7 @@ test("keeps a text in one place when the program is killed", async (t) => {
     await ann.page.keyboard.type("Begun");
     const draft = () =>
       ann.page.evaluate((id) => ovComponents.root.Storage.COMMON.read(`_templ_UIN-${id}-`), server.uin("boris"));
-    while (!String(await draft()).includes("Begun")) await ann.page.waitForTimeout(50);
+    await until("the stored draft", async () => String(await draft()).includes("Begun"));
   } // the program is killed
   await using ann = await startClient({ home });
   await logIn(ann, "ann");
@@ -275,7 +283,7 @@ test("restores a form that was sent but not received when the program ended", as
     await page.locator("#broadcastText").fill("The lift is out of order");
     for (const line of server.clients("ann")) line.send = () => {};
     await page.locator("#sendBroadcast").click();
-    while (!broadcasts()) await page.waitForTimeout(20);
+    await until("the broadcast", broadcasts);
   }
   await using ann = await startClient({ home });
   const { page } = ann;

@@ -9,6 +9,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { Encrypt } from "../../core/service/crypto.ts";
 import { keys } from "../../core/service/records.ts";
 import { startServer } from "../../demo/server.ts";
+import { until } from "../until.ts";
 import { type Client, startClient, startHost } from "./fixtures/client.ts";
 import { loggedIn, logIn } from "./fixtures/session.ts";
 import { BORIS, holds, input, message, messages, open, write } from "./fixtures/talk.ts";
@@ -224,7 +225,7 @@ test("logs out before the computer sleeps, and reconnects afterwards", async () 
   assert.ok(codes.indexOf(CMD.ec_system_suspend) < codes.indexOf(CMD.ec_drop_connect));
   await told(client, CMD.ec_system_resume, () => client.order("power", "resume"));
   await loggedIn(client);
-  while (!server.clients("ann").some((other) => other !== connection)) await new Promise(setImmediate);
+  await until("the next session", () => server.clients("ann").some((other) => other !== connection));
 });
 
 test("raises the window for a signal, without foreign keystrokes", async () => {
