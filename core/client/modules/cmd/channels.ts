@@ -34,7 +34,7 @@ import type { PluginEnvelope } from "./pluginMsg.ts";
 
 /**
  * The signature of every command that the page can send to the host. `askHost` waits for the result, `tellHost`
- * doesn't. Commands run concurrently.
+ * doesn't. Commands run concurrently. The host also handles a few that the page never sends.
  */
 export interface HostCommands {
   // Saved servers

@@ -1,6 +1,8 @@
 /**
  * The client settings with their defaults. The page and the host exchange them as one record. The host stores them as
  * text, and after loading turns every value that begins with an integer into that number.
+ *
+ * Settings that no other file names have no effect in this client. They are stored because the server can set them.
  */
 
 /** A number that is a string until the settings have been stored once. */

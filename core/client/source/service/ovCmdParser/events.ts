@@ -1,4 +1,4 @@
-/** Events of the server and the host that several units handle. Those with a single handler are declared beside it. */
+/** Events that pass messages of the server and the host on to other units. */
 import type { ProgressInfo, UpdateEnd, UploadFailure, UploadOptions } from "../../../modules/cmd/channelRecords.ts";
 import type { CMD } from "../../../modules/cmd/cmd.ts";
 import type { WebinarAction } from "../../../modules/ovtools/media/webinarState.ts";
