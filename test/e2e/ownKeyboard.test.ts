@@ -85,6 +85,15 @@ test("lets only the user move the focus", async (t) => {
     assert.equal(await input(ann).inputValue(), "");
   });
 
+  await t.test("shows a card in place of a dialog while the user reads with the wheel", async () => {
+    await open(ann, BORIS);
+    await rest(ann);
+    await page.mouse.wheel(0, -100);
+    server.say("olena", "ann", "", signal);
+    await card(ann, OLENA).click();
+    await page.locator("#displayNameChatFrame").getByText(OLENA).waitFor();
+  });
+
   await t.test("shows a card in place of a dialog while the user types", async () => {
     await open(ann, BORIS);
     await page.keyboard.type("one ");

@@ -26,7 +26,8 @@ let isMainButtonDown = false;
 for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel", "wheel", "dragover"] as const) {
   onWindowEvent(type, ({ buttons }) => {
     lastPointerEvent = performance.now();
-    if (type === "pointerdown") lastInput = lastPointerEvent;
+    // Moving the mouse isn't input, unless a button is held down to select or drag.
+    if (type !== "pointermove" || buttons) lastInput = lastPointerEvent;
     // If the page misses the release of the button, the next move corrects this.
     isMainButtonDown = buttons === 1;
   });
@@ -56,7 +57,7 @@ export function resetUserActivity(): void {
 }
 
 /**
- * Whether the user has typed or clicked recently. Input in frames (pages of server modules and plugins) can't be
+ * Whether the user has typed, clicked, scrolled or dragged recently. Input in frames (pages of server modules and plugins) can't be
  * observed, so a focused frame counts as activity.
  */
 export const isUserActive = (): boolean =>
