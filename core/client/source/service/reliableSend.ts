@@ -25,6 +25,9 @@ export function isDuplicateRequest(target: string, ...parts: (string | number)[]
   return false;
 }
 
+/** Call it when the server refuses something: the user may try the same again. */
+export const noteRefusal = (): void => lastRequests.clear();
+
 /**
  * Sends a command that has no response, and resends it after the next login if the connection was lost before the
  * server read it. Only for idempotent commands, such as a state, a reaction or a deletion.

@@ -3,6 +3,7 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { isAwaiting, runAsResult } from "../../ui/keyboardFocus.ts";
 import { ovConst } from "../ovConst.ts";
+import { noteRefusal } from "../reliableSend.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
 import { session } from "../session.ts";
 import type { HostHandlers, HubContext, ServerHandlers } from "./hub.ts";
@@ -75,6 +76,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
   const { root } = context;
 
   function onRefusal(): void {
+    noteRefusal();
     context.callbacks.onRefusal();
     root.$broadcast("serverRefused");
   }
