@@ -193,10 +193,31 @@ test("creates, fills, renames and deletes the user's groups", async (t) => {
     await choose("Lunch <b>", "Add contact");
     await answer("987654");
     await page.getByRole("alert").getByText("There is no user with the number 987654").waitFor();
-    await choose("Lunch <b>", "Rename");
-    await answer("Tea");
+    // After a refusal, the user can try the same again.
+    server.refuse(CMD.cs_rename_contacts_group, 279);
+    for (const isRefused of [true, false]) {
+      await choose("Lunch <b>", "Rename");
+      await answer("Tea");
+      if (!isRefused) continue;
+      await page.getByRole("alertdialog").getByText("#279").waitFor();
+      await page.getByRole("button", { name: "Close" }).and(page.locator(":focus")).waitFor();
+      await page.keyboard.press("Enter");
+      await page.getByRole("alertdialog").waitFor({ state: "detached" });
+    }
     // The next keystroke goes to the list, not to a dialog.
     await page.locator("#treePersonalContacts:focus").waitFor();
+    await row(page, "Tea").waitFor();
+    // If the user types on before the server has answered, a refusal doesn't interrupt them.
+    server.lose(CMD.cs_ping2);
+    await choose("Tea", "Rename");
+    await answer("Tea");
+    await page.locator("#treePersonalContacts:focus").waitFor();
+    await page.keyboard.type("T");
+    server.push("ann", CMD.sc_error, { ErrNum: 279 });
+    await page.locator("vaadin-notification-card").getByText("#279").waitFor();
+    await page.keyboard.type("ea");
+    assert.equal(await page.locator("#treeContactsPersonalContacts input").inputValue(), "Tea");
+    await page.keyboard.press("Escape");
     await row(page, "Tea").dblclick();
     await row(page, "Hanna Weber").waitFor({ state: "hidden" });
     await choose("Next door", "Delete");

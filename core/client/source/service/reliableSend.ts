@@ -1,6 +1,8 @@
 import { CMD } from "../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 import { userKey } from "../../modules/ovtools/other/ovStorage.ts";
+import { isUserInitiated, runUnsolicited } from "../ui/keyboardFocus.ts";
+import { isTextKey, onWindowEvent } from "../ui/userActivity.ts";
 import { ovConst } from "./ovConst.ts";
 
 /** By then a lost connection has been detected. */
@@ -25,8 +27,21 @@ export function isDuplicateRequest(target: string, ...parts: (string | number)[]
   return false;
 }
 
-/** Call it when the server refuses something: the user may try the same again. */
-export const noteRefusal = (): void => lastRequests.clear();
+/** The user's latest change. Aborted once the server has read it, or the user goes on to type text. */
+let latestChange = AbortSignal.abort();
+onWindowEvent("keydown", (event) => {
+  if (isTextKey(event)) latestChange = AbortSignal.abort();
+});
+
+/**
+ * Call it when the server refuses something. Returns whether that may be the answer to a change that the user has just
+ * made: errors don't name the request.
+ */
+export function noteRefusal(): boolean {
+  // The user may try the same again.
+  lastRequests.clear();
+  return !latestChange.aborted;
+}
 
 /**
  * Sends a command that has no response, and resends it after the next login if the connection was lost before the
@@ -37,13 +52,14 @@ export function sendReliably(root: RootScope, send: () => void): void {
   const acknowledged = new AbortController();
   const resend = () => {
     acknowledged.abort();
-    if (userKey() === user) sendReliably(root, send);
+    if (userKey() === user) runUnsolicited(() => sendReliably(root, send));
   };
   root.$on("restoreMessage", resend, { signal: acknowledged.signal });
   // Some servers don't answer the ping below. Two timeouts in a row, because after a sleep of the computer the first
   // one fires at once, before the lost connection has been detected.
   const stopWaiting = () => ovConst.LoggedIn && acknowledged.abort();
   setTimeout(() => setTimeout(stopWaiting, ackTimeoutMs), ackTimeoutMs);
+  if (isUserInitiated()) latestChange = acknowledged.signal;
   send();
   // The server reads commands in order, so its pong acknowledges everything before it.
   root.SendCMDToServer([CMD.cs_ping2, ovConst.SessionID, () => acknowledged.abort()]);

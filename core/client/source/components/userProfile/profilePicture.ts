@@ -1,11 +1,12 @@
 import { html, nothing, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { userKey } from "../../../modules/ovtools/other/ovStorage.ts";
 import { pictureAddress } from "../../../modules/ovtools/other/pictureData.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { sendReliably } from "../../service/reliableSend.ts";
 import { type Content, icon } from "../../ui/elements.ts";
+import { runAsResult } from "../../ui/keyboardFocus.ts";
 import { askConfirmation, toast } from "../../ui/overlays.ts";
 import { readPictureFile } from "../../ui/pictureFile.ts";
 import { words } from "../../ui/texts.ts";
@@ -21,11 +22,6 @@ const kinds = ["jpg", "jpeg", "png"];
 /** The picture in the shown profile. Users can change their own. */
 export function profilePicture(root: RootScope, draw: () => void) {
   let shown: Picture | undefined;
-  /**
-   * The last picture that was sent, until it is known whether the server has it. If the connection is lost, it is sent
-   * again.
-   */
-  let sent: { picture: Picture; address: string; user: string; session: string } | undefined;
 
   function load(picture: Picture, loaded = () => {}): void {
     root.SendCMDToServer([
@@ -46,7 +42,8 @@ export function profilePicture(root: RootScope, draw: () => void) {
     const picture = shown;
     if (!file || !picture) return;
     try {
-      send(picture, await readPictureFile(file, { kinds, fit: smallSize }));
+      const address = await readPictureFile(file, { kinds, fit: smallSize });
+      runAsResult(() => send(picture, address));
     } catch (failure) {
       root.$broadcast("ErrorMsg", ["client", (failure as Error).message]);
     }
@@ -60,24 +57,19 @@ export function profilePicture(root: RootScope, draw: () => void) {
   }
 
   function send(picture: Picture, address: string): void {
-    const mine = { picture, address, user: userKey(), session: ovConst.SessionID };
-    sent = mine;
-    picture.address = address;
-    root.SendCMDToServer([CMD.cs_set_uin_foto, ovConst.SessionID, address.slice(address.indexOf(",") + 1)]);
-    // The server never answers this command, even if it refuses the picture. As it handles requests in order, the
-    // picture that it returns next shows the result.
-    load(picture, () => {
-      // After a reconnect, this request is repeated before the picture is sent again.
-      if (sent !== mine || mine.session !== ovConst.SessionID) return;
-      sent = undefined;
-      if (!address && !picture.address) toast(ovService.Lang(554));
+    sendReliably(root, () => {
+      const { SessionID } = ovConst;
+      picture.address = address;
+      root.SendCMDToServer([CMD.cs_set_uin_foto, SessionID, address.slice(address.indexOf(",") + 1)]);
+      // The server never answers this command, even if it refuses the picture. As it handles requests in order, the
+      // picture that it returns next shows the result.
+      load(picture, () => {
+        // After a reconnect, this request is repeated before the picture is sent again.
+        if (!address && !picture.address && SessionID === ovConst.SessionID) toast(ovService.Lang(554));
+      });
+      draw();
     });
-    draw();
   }
-
-  root.$on("restoreMessage", () => {
-    if (sent?.user === userKey()) send(sent.picture, sent.address);
-  });
 
   return {
     show(uin: number): void {

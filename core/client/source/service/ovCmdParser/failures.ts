@@ -76,7 +76,6 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
   const { root } = context;
 
   function onRefusal(): void {
-    noteRefusal();
     context.callbacks.onRefusal();
     root.$broadcast("serverRefused");
   }
@@ -86,6 +85,8 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     const text = ovService.Error(number) ?? "";
     if (!ovConst.LoggedIn && PortNode !== undefined) Object.assign(ovConst.UserInfo, { PortNode, HTTPS });
     console.warn(`ERR [${number}]: ${ovService.myReplace(text, params)}`);
+    // Read first, because the handlers of `serverRefused` stop waiting.
+    const isAnswer = noteRefusal() || isAwaiting();
     if (isPassingError(number)) {
       root.ErrorActions[number]?.(params);
       onRefusal();
@@ -95,7 +96,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
 
     const change = refusedChanges.get(number);
     if (change && context.callbacks.takeFirst(change, () => true)) {
-      runAsResult(() => root.$broadcast("ErrorMsg", [number, text, params]));
+      showRefusal(number, text, params, isAnswer);
       return;
     }
 
@@ -104,13 +105,18 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       if (!ovConst.LoggedIn) fail("disconnect", number, text, params);
       return;
     }
-    // Read first, because the handlers of `serverRefused` stop waiting.
-    const isAwaited = isAwaiting();
     onRefusal();
     // Drops the pending account changes. Otherwise they would take the response to the user's next attempt.
-    const changes = [...refusedChanges.values()].map((code) => context.callbacks.takeFirst(code, () => true));
+    for (const code of refusedChanges.values()) context.callbacks.takeFirst(code, () => true);
     const isSessionEnd = (session.phase === "login" ? lastingRefusals : fatalErrors).has(number);
-    fail(isSessionEnd ? "sessionEnd" : "refusal", number, text, params, isAwaited || changes.some(Boolean));
+    fail(isSessionEnd ? "sessionEnd" : "refusal", number, text, params, isAnswer);
+  }
+
+  /** Only an answer to the user takes the focus. */
+  function showRefusal(code: number | string, text: string, params: ErrorItems, isAnswer: boolean): void {
+    const show = () => root.$broadcast("ErrorMsg", [code, text, params]);
+    if (isAnswer) runAsResult(show);
+    else show();
   }
 
   function fail(
@@ -137,9 +143,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       // added later.
       if (!ovConst.LoggedIn) context.callbacks.takeFirst(CMD.cs_get_fresh_users_data, () => true)?.([]);
       root.$broadcast("hidelockInterface", ["all"]);
-      const showError = () => root.$broadcast("ErrorMsg", [code, text, params]);
-      if (isAnswer) runAsResult(showError);
-      else showError();
+      showRefusal(code, text, params, isAnswer);
       return;
     }
     session.change("out");
