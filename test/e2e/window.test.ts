@@ -12,7 +12,7 @@ import { startServer } from "../../demo/server.ts";
 import { until } from "../until.ts";
 import { type Client, startClient, startHost } from "./fixtures/client.ts";
 import { loggedIn, logIn } from "./fixtures/session.ts";
-import { BORIS, holds, input, message, messages, open, write } from "./fixtures/talk.ts";
+import { BORIS, card, holds, input, message, messages, open, write } from "./fixtures/talk.ts";
 
 /** Returns the host's messages during an action, up to the expected one. */
 async function told(client: Client, last: HostMessage[0], during: () => unknown): Promise<HostMessage[]> {
@@ -112,6 +112,35 @@ test("keeps the window open until an important broadcast is closed", async () =>
   await client.called("window.setAlwaysOnTop", 2);
   await client.closeWindow();
   assert.equal(await client.exited, 0);
+});
+
+test("stays on top only while a broadcast is open, not its card", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  const { page } = client;
+  await logIn(client, "ann");
+  await page.keyboard.type("a"); // the user is active
+  server.announce("boris", "Who comes?");
+  await card(client, "Broadcast from").waitFor();
+  await client.called("window.setAlwaysOnTop", 2);
+  const isVisible = (visible: boolean) =>
+    page.waitForFunction((visible) => ovConst.mainWindowSate.visible === visible, visible, { polling: 20 });
+  await client.closeWindow();
+  await isVisible(false);
+  client.order("tray");
+  await isVisible(true);
+  await card(client, "Broadcast from").click();
+  await client.called("window.setAlwaysOnTop", 3);
+  // Another event brings the window forward, and leaves it there.
+  server.say("olena", "ann", "", CMD.msgType.BEEP);
+  await client.called("window.setAlwaysOnTop", 4);
+  server.push("ann", CMD.sc_close_broadcast_window);
+  await client.called("window.setAlwaysOnTop", 5);
+  const calls = client.calls.filter(({ call }) => call === "window.setAlwaysOnTop");
+  assert.deepEqual(
+    calls.map(({ args }) => args[0]),
+    [true, false, true, true, false],
+  );
 });
 
 test("passes desktop events to the page", async () => {

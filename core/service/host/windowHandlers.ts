@@ -31,7 +31,7 @@ export function windowHandlers(
       // The user may be typing in another program, so the window must not take the focus unless they asked for it.
       if (byUser) window.show();
       else window.showInactive();
-      if (!stay) window.setAlwaysOnTop(false);
+      if (!stay && !hostState.isBrodcast) window.setAlwaysOnTop(false);
       if (process.platform === "win32") window.flashFrame(true);
     }
     if (isBroadcast) hostState.isBrodcast = true;

@@ -12,6 +12,8 @@ interface WindowOptions {
   width?: number;
   /** The window never counts as the result of a user action, even if the user waits for one. */
   isUnasked?: boolean;
+  /** Called when the window opens. Before that, it may have waited on a card. */
+  opened?: () => void;
   /** Called for Esc. */
   leave: () => void;
   /** Called for Enter in one of the fields. */
@@ -36,6 +38,7 @@ export class PageWindow {
   readonly #dialog = document.createElement("vaadin-dialog");
   readonly #closing = new AbortController();
   readonly #isUnasked: boolean;
+  readonly #opened: (() => void) | undefined;
   readonly #leave: () => void;
   /** Aborted when the window opens or is closed: withdraws its card. */
   readonly #cardController = new AbortController();
@@ -43,9 +46,10 @@ export class PageWindow {
   /** Whether the last key in the window was a text key. */
   #isWriting = false;
 
-  constructor({ id, width, leave, submit, isUnasked = false }: WindowOptions) {
+  constructor({ id, width, opened, leave, submit, isUnasked = false }: WindowOptions) {
     const dialog = this.#dialog;
     this.#isUnasked = isUnasked;
+    this.#opened = opened;
     this.#leave = leave;
     // It may be the first window. It opens as soon as the widget kit is loaded.
     void import("./widgetKit.ts");
@@ -69,6 +73,10 @@ export class PageWindow {
     });
   }
 
+  get isOpen(): boolean {
+    return this.#dialog.isConnected;
+  }
+
   /** Shows the content. The first call opens the window. Does nothing after `close`. */
   draw({ title, tools, body, buttons, card }: WindowContent): void {
     if (this.#closing.signal.aborted) return;
@@ -80,7 +88,7 @@ export class PageWindow {
         ${buttons ? html`<div slot="footer">${buttons}</div>` : nothing}`,
       dialog,
     );
-    if (dialog.isConnected) return;
+    if (this.isOpen) return;
     if (!this.#isUnasked && takesFocus()) {
       this.#open(true);
       return;
@@ -102,6 +110,7 @@ export class PageWindow {
     dialog.noFocusTrap = !takesKeyboard;
     document.body.append(dialog);
     dialog.opened = true;
+    this.#opened?.();
     if (!takesKeyboard) {
       coverPage(dialog, this.#closing.signal, this.#leave);
       return;

@@ -19,6 +19,7 @@ import { LongList } from "../../ui/longList.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
 import { words } from "../../ui/texts.ts";
+import { isUserActive } from "../../ui/userActivity.ts";
 
 /** In pixels, as in the style sheet. */
 const fileRowHeight = 40;
@@ -40,7 +41,7 @@ const openDelayMs = 100;
 
 /**
  * Shows received broadcasts. The window stays open until each was seen, and confirmed or answered if the sender asks
- * for it. Meanwhile the host keeps the program open and in front.
+ * for it. While it is open, the host keeps the program open and in front.
  */
 export function createWindow(root: RootScope): WindowView<"Broadcast"> {
   const broadcasts = new Map<number, Broadcast>();
@@ -64,6 +65,9 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
   function receive(received: readonly Broadcast[]): void {
     if (!received.length) return;
     windowState ??= { ...ovConst.mainWindowSate };
+    // If the window is open, the host is told again: a reconnect makes it forget.
+    if (box?.isOpen) keepInFront();
+    else tellHost(CMD.ce_show_on_top);
     for (const broadcast of received) {
       broadcasts.set(broadcast.ID, broadcast);
       sessions.set(broadcast.ID, ovConst.SessionID);
@@ -83,7 +87,8 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
     // Esc closes the window only if no broadcast needs a confirmation or an answer.
     const leaveIfOptional = () =>
       [...broadcasts.values()].every(({ msg_type }) => msg_type === kinds.regular) && leave();
-    box ??= new PageWindow({ id: "BroadcastWindow", width, leave: leaveIfOptional, isUnasked: true });
+    const options = { id: "BroadcastWindow", width, opened: keepInFront, leave: leaveIfOptional, isUnasked: true };
+    box ??= new PageWindow(options);
     select(current ?? first);
   }
 
@@ -237,12 +242,16 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
       onReceiveBroadcast: receive,
       // The user has read them on another device.
       closeReceiveBroadcast() {
-        if (windowState) tellHost(CMD.ce_set_window_state, windowState);
+        const stateBefore = windowState;
+        // First, because the host doesn't hide a program that it keeps in front.
         close();
+        if (stateBefore && !isUserActive()) tellHost(CMD.ce_set_window_state, stateBefore);
       },
     },
   };
 }
+
+const keepInFront = () => tellHost(CMD.ce_show_on_top, true, true);
 
 const timeOf = ({ dtCreatedUTC }: Broadcast) =>
   ovService.formatDate(ovService.utcTime(dtCreatedUTC), "hh:nn dd.mm.yyyy");

@@ -216,13 +216,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     [CMD.Logs]: unlockInterface(emit("LogsChunk")),
 
     // Broadcasts and the bulletin board
-    [CMD.sc_broadcast]: (broadcasts) => {
-      if (!broadcasts.length) return;
-      send("onReceiveBroadcast", [broadcasts]);
-      // The window stays on top until the user closes the broadcast, which is impossible without its page.
-      if (root.$isAnswered("onReceiveBroadcast")) tellHost(CMD.ce_show_on_top, true, true);
-      else console.warn("A broadcast came that this client can't show");
-    },
+    [CMD.sc_broadcast]: emit("onReceiveBroadcast"),
     [CMD.sc_close_broadcast_window]: () => send("closeReceiveBroadcast"),
     [CMD.sc_broadcast_read_notify]: (read) => {
       const Msg = ovService.Lang(643, [read.ID, read.ReadedCount, read.TotalCount, read.UserNick]);
