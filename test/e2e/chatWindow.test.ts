@@ -9,7 +9,7 @@ import { startOrganisation } from "../../demo/organisation/start.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn, reconnect, stored } from "./fixtures/session.ts";
-import { attachFiles, card, choose, message, openBroadcast, write } from "./fixtures/talk.ts";
+import { attachFiles, BORIS, card, choose, message, OLENA, open, openBroadcast, write } from "./fixtures/talk.ts";
 
 /** Simulated users are silent during the test. */
 const quiet = { pace: 1000 };
@@ -239,6 +239,27 @@ test("shows one list at a time in tabs, with counters for the other", async () =
   await page.locator("#tabChannelsDialogs").click();
   await row(page, "Everyone").click();
   await page.locator("#tabChannelsDialogs .ov-badge").waitFor({ state: "detached" });
+});
+
+test("keeps a card until what it is about opens", async () => {
+  await using server = await startServer();
+  server.say("boris", "ann", "Hello!");
+  await using client = await startClient({ server });
+  const { page } = client;
+  await logIn(client, "ann");
+  await open(client, BORIS);
+  await page.keyboard.type("I am here");
+  server.say("olena", "ann", "", CMD.msgType.BEEP);
+  server.push("ann", CMD.sc_bbs_changed, {});
+  const id = server.uin("boris");
+  server.push("ann", CMD.sc_tech_message, { Place: 1, ID: id, Text: "L$The server stops at 4" });
+  await card(client, "The server stops at 4").waitFor();
+  await card(client, "announcements board").click();
+  await page.locator("#BBS").waitFor();
+  await open(client, BORIS);
+  await page.locator("vaadin-notification-card").nth(1).waitFor({ state: "detached" });
+  await card(client, "wants your attention").click();
+  await page.locator("#displayNameChatFrame").getByText(OLENA).waitFor();
 });
 
 test("shows hundreds of errors on one card, and the latest of hundreds of toasts", async () => {

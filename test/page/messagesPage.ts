@@ -18,6 +18,7 @@ Object.assign(ovConst.UserInfo, { UIN: 1, sid: "key", CID: 5, PortNode: 8080 });
 currentChat(root);
 root.SetConf(7);
 root.visibleFrame = () => "ChatFrame";
+root.visibleTool = () => undefined;
 const people: Record<number, string> = { 1: "Ann", 2: "Boris", 3: "Olena" };
 root.getDisplayName = (uin) => people[uin] ?? "noNameUser";
 

@@ -11,6 +11,7 @@ import {
   type ViewName,
   type WindowName,
 } from "../service/views.ts";
+import { withdrawOpenedCards } from "../ui/cards.ts";
 import { emptyState } from "../ui/elements.ts";
 import { awaitResult, endResultWait } from "../ui/keyboardFocus.ts";
 import { text } from "../ui/texts.ts";
@@ -56,6 +57,7 @@ export function windowButtons(root: RootScope): { name: WindowName; button: View
 export function showView(root: RootScope, name: PlacedName, params?: unknown): void {
   const container = name in tools ? right : name in panels ? left : center;
   root.$broadcast(`show${name}` as "showWelcome", [container, params as undefined]);
+  withdrawOpenedCards();
 }
 
 export function hideView(root: RootScope, name: PlacedName): void {

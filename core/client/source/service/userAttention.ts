@@ -85,24 +85,20 @@ export function isReadingNewest(root: RootScope, dialog: string): boolean {
   return isUserPresent() && isDialogInForeground(root, dialog) && !scrolledUpDialogs.has(dialog);
 }
 
-let cardSignal = new AbortController();
-
-/** Opens something in the page without a user action, or offers it on a card while the user is active. */
-export function openOrOffer(root: RootScope, open: () => void, text: string, kind: Card["kind"]): void {
-  const card = {
-    ...{ kind, text, open, expire() {} },
-    /** Read when the card is shown: it may have waited for the mouse to rest. */
-    get signal() {
-      return cardSignal.signal;
-    },
-  };
-  openOrShowCard(card, () => openUnsolicited(root, open));
+interface Offer {
+  kind: Card["kind"];
+  /** What `open` shows: the ID of a dialog, or the name of a page or tool. */
+  target: string;
+  text: string;
+  open: () => void;
 }
 
-/** Called when the user opens something else in the page, or what was offered. */
-export function withdrawCards(): void {
-  cardSignal.abort();
-  cardSignal = new AbortController();
+/** Opens something in the page without a user action, or offers it on a card while the user is active. */
+export function openOrOffer(root: RootScope, { kind, target, text, open }: Offer): void {
+  const isOpen = () => isDialogShown(root, target) || root.visibleFrame() === target || root.visibleTool() === target;
+  // People may have the same name, so the text alone doesn't identify the card.
+  const card = { kind, key: `${target} ${text}`, text, open, isOpen, expire() {} };
+  openOrShowCard(card, () => openUnsolicited(root, open));
 }
 
 /** Opens something without giving it the focus. It counts as seen with the user's next action. */

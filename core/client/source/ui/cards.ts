@@ -21,9 +21,11 @@ export interface Card {
   count?: number;
   /** Called when the user clicks it. */
   open: () => void;
+  /** Whether what the card is about is open now. See `withdrawOpenedCards`. */
+  isOpen?: () => boolean;
   /**
    * Called when the card disappears unopened after `notificationDurationMs`. Without it, the card stays until the user
-   * opens it or `signal` aborts.
+   * opens it or it is withdrawn.
    */
   expire?: (() => void) | undefined;
   /** Withdraws the card when it aborts. */
@@ -40,6 +42,11 @@ export function showCard(card: Card): void {
   const stack = stacks.get(card.kind) ?? new CardStack(card.kind);
   stacks.set(card.kind, stack);
   stack.add(card);
+}
+
+/** Call it when something has opened in the page: withdraws the cards about it. */
+export function withdrawOpenedCards(): void {
+  for (const stack of stacks.values()) stack.withdrawOpened();
 }
 
 /** All cards of one kind. They share a single element, however many there are. */
@@ -68,6 +75,10 @@ class CardStack {
     if (signal !== before?.signal) signal?.addEventListener("abort", () => this.#remove(key), { once: true });
     this.#scheduleExpiry();
     this.#draw();
+  }
+
+  withdrawOpened(): void {
+    for (const [key, { isOpen }] of this.#cards) if (isOpen?.()) this.#remove(key);
   }
 
   /** The time only runs while the user is active, so a card can't expire unseen. */

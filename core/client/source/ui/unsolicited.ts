@@ -37,8 +37,10 @@ const isUserBusy = (): boolean =>
  * if the user is active or has something open.
  */
 export function openOrShowCard(card: Card, openWhole: () => void): void {
+  // A card about something that is open already still tells the user something, such as that their partner signals.
+  const wasOpen = card.isOpen?.();
   whenPointerIdle(() => {
-    if (card.signal?.aborted) return;
+    if (card.signal?.aborted || (!wasOpen && card.isOpen?.())) return;
     if (isUserBusy()) showCard(card);
     else openWhole();
   });

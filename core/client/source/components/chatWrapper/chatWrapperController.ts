@@ -76,6 +76,7 @@ export function chatWrapperController(root: RootScope): void {
     fit();
   }
 
+  root.visibleTool = () => right.shown;
   root.$on("showChatWrapper", () => {
     if (wrapper) {
       wrapper.hidden = false;

@@ -48,6 +48,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface RootMembers {
     /** The visible frame, which may be on top of the current one. */
     visibleFrame(): FrameName;
+    /** The tool on the right side, if one is visible. */
+    visibleTool(): ToolName | undefined;
     /** Shows the page for when no dialog is open. */
     showWelcome(): void;
     /** Closes the visible page. Returns to the frame below it, or to the last dialog. */

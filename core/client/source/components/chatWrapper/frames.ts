@@ -1,5 +1,4 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { withdrawCards } from "../../service/userAttention.ts";
 import type { FrameName } from "../../service/views.ts";
 import { scheduleDraw } from "../../ui/scheduleDraw.ts";
 import { hideView, showView } from "../openView.ts";
@@ -34,7 +33,6 @@ export function frames(root: RootScope, right: RightSide, drawNow: () => void): 
     if (root.visibleFrame() !== "ChatFrame") root.showWelcome();
   };
   root.$on("setChatViewAndTools", (_event, [request]) => {
-    withdrawCards();
     if (!request.frame) closeOverlay();
     else if (frameRows[request.frame].over) openOverlay(request);
     else switchFrame(request);

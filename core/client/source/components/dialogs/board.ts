@@ -16,6 +16,6 @@ export function openBoardOnUpdate(root: RootScope, hasBoard: () => boolean): voi
     root.$broadcast("playSound", ["BBS"]);
     const open = () => void root.$broadcast("selectDialog", ["BBS"]);
     if (root.visibleFrame() === "BBS") root.$broadcast("refreshBBS");
-    else openOrOffer(root, open, title, "board");
+    else openOrOffer(root, { kind: "board", target: "BBS", text: title, open });
   });
 }

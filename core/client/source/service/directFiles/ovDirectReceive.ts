@@ -62,7 +62,8 @@ export class DirectReceive {
     };
     // Adds the tool without opening it: it would replace the one that the user may be working in.
     show(false);
-    openOrOffer(this.#root, () => show(true), `${offer.name}: ${ovService.Lang(600)}`, "files");
+    const text = `${offer.name}: ${ovService.Lang(600)}`;
+    openOrOffer(this.#root, { kind: "files", target: "ReceiveFiles", text, open: () => show(true) });
   }
 
   async chooseFolder(uin: number): Promise<void> {

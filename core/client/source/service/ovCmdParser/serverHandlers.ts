@@ -57,20 +57,23 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       then(data);
     };
 
-  /** Opens a page, unless this client doesn't have it. */
-  const open = (frame: FrameName) => {
-    if (root.$isAnswered(`show${frame}`)) send("setChatViewAndTools", [{ frame }]);
-  };
+  const page = (frame: FrameName) => () => ({
+    target: frame,
+    open() {
+      // This client may not have the page.
+      if (root.$isAnswered(`show${frame}`)) send("setChatViewAndTools", [{ frame }]);
+    },
+  });
   /** What the server can open in the window, by its number. */
-  const openers: Record<number, (id: number) => void> = {
-    1: (uin) => send("OpenPrivate", [uin]),
-    2: (uid) => send("OpenConf", [uid]),
-    3: () => open("Forum"),
-    4: () => open("Kanban"),
-    5: () => open("BBS"),
-    6: () => open("SendBroadcast"),
-    8: () => open("CreateConf"),
-    9: () => send("showConfManager"),
+  const places: Record<number, (id: number) => { target: string; open: () => void }> = {
+    1: (uin) => ({ target: `UIN-${uin}`, open: () => send("OpenPrivate", [uin]) }),
+    2: (uid) => ({ target: `UID-${uid}`, open: () => send("OpenConf", [uid]) }),
+    3: page("Forum"),
+    4: page("Kanban"),
+    5: page("BBS"),
+    6: page("SendBroadcast"),
+    8: page("CreateConf"),
+    9: () => ({ target: "ConfManager", open: () => send("showConfManager") }),
   };
 
   const stopTransfer =
@@ -200,7 +203,8 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       ]),
     [CMD.sc_set_remote_client_current_place_id]: ({ Show, Place, ID }) => {
       if (Show) tellHost(CMD.ce_show_on_top);
-      openOrOffer(root, () => openers[Place]?.(ID), text("news.place"), "page");
+      const place = places[Place]?.(ID);
+      if (place) openOrOffer(root, { kind: "page", text: text("news.place"), ...place });
     },
     [CMD.sc_token_created]: (token) => {
       const waiting = callbacks.takeFirst(

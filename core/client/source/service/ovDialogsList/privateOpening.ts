@@ -100,9 +100,13 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     if (!dialog.info.DisplayName) loadName(dialog);
     const inFront = root.GetChatTypeID();
     if (list.isCurrent(UIN)) isReadingNewest(root, inFront) && list.readToEnd(UIN);
-    else if (!request)
-      openOrOffer(root, () => show(dialog), text("news.goOn", dialog.info.DisplayName || String(UIN)), "dialog");
-    else if (request.previousDialog === inFront) show(dialog);
+    else if (!request) {
+      openOrOffer(root, {
+        ...{ kind: "dialog", target: `UIN-${UIN}` },
+        text: text("news.goOn", dialog.info.DisplayName || String(UIN)),
+        open: () => show(dialog),
+      });
+    } else if (request.previousDialog === inFront) show(dialog);
     if (HelloMsg && !wasOpen) root.$broadcast("addCustomMSG", [{ UIN, Text: HelloMsg }]);
   }
 

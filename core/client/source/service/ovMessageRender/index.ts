@@ -10,7 +10,6 @@ import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser
 import { reactionCodes } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 import { paragraphs } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { shorten } from "../../ui/markup.ts";
 import { scheduleDraw } from "../../ui/scheduleDraw.ts";
 import { findLoadedMessage } from "../outbox/serverRequests.ts";
 import { ovConst } from "../ovConst.ts";
@@ -174,9 +173,11 @@ export class OvMessageRender {
     const { ID = 0, Place, StayOnTop, Msg = "", Text = Msg } = notice;
     const isPrivate = Place === 1;
     this.#addLocal({ ...notice, ...(isPrivate ? { UIN: ID, UID: undefined } : { UID: ID }) });
-    const open = () => void this.#root.$broadcast(isPrivate ? "OpenPrivate" : "OpenConf", [ID]);
     // Such a notice doesn't appear in the list of dialogs, so it is offered as a card.
-    openOrOffer(this.#root, open, shorten(paragraphs(Text), 200), "notice");
+    openOrOffer(this.#root, {
+      ...{ kind: "notice", target: `${isPrivate ? "UIN" : "UID"}-${ID}`, text: paragraphs(Text) },
+      open: () => void this.#root.$broadcast(isPrivate ? "OpenPrivate" : "OpenConf", [ID]),
+    });
     if (StayOnTop) tellHost(CMD.ce_show_on_top);
   }
 

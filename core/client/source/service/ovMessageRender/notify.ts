@@ -8,7 +8,7 @@ import { Markup } from "../../ui/markup.ts";
 import { text } from "../../ui/texts.ts";
 import { dialogName } from "../dialogIds.ts";
 import { ovConst } from "../ovConst.ts";
-import { isDialogInForeground, openOrOffer } from "../userAttention.ts";
+import { isDialogInForeground, isDialogShown, openOrOffer } from "../userAttention.ts";
 
 export interface NotificationContent {
   /** Markup is converted to plain text. */
@@ -54,7 +54,11 @@ function cut(text: string, length: number, longer: string, fitting: string): str
 export function openOnMessage(root: RootScope, dialog: string, isConference: boolean): void {
   const { EventsPopupOnChannelMessage, EventsPopupOnPrivateMessage } = ovConst.ClientSettings;
   if (Number(isConference ? EventsPopupOnChannelMessage : EventsPopupOnPrivateMessage) !== 1) return;
-  const open = () => void root.$broadcast("selectDialog", [dialog]);
-  openOrOffer(root, open, text("news.message", dialogName(root, dialog)), "message");
+  if (!isDialogShown(root, dialog)) {
+    openOrOffer(root, {
+      ...{ kind: "message", target: dialog, text: text("news.message", dialogName(root, dialog)) },
+      open: () => void root.$broadcast("selectDialog", [dialog]),
+    });
+  }
   tellHost(CMD.ce_show_on_top);
 }

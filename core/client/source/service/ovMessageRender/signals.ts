@@ -23,12 +23,10 @@ const beep: Signal = (root, message) => {
   if (message.History || ovService.IM(uin)) return;
   root.$broadcast("playSound", ["BEEP"]);
   tellHost(CMD.ce_show_on_top);
-  openOrOffer(
-    root,
-    () => void root.$broadcast("OpenPrivate", [uin]),
-    text("news.signal", root.getDisplayName(uin)),
-    "signal",
-  );
+  openOrOffer(root, {
+    ...{ kind: "signal", target: `UIN-${uin}`, text: text("news.signal", root.getDisplayName(uin)) },
+    open: () => void root.$broadcast("OpenPrivate", [uin]),
+  });
 };
 
 /** The conference model removes the member and shows a notice. */
@@ -58,8 +56,11 @@ export const signals: Record<TypesOf<"signal">, Signal> = {
 const followRedirect: Signal = (root, message) => {
   const redirect = message.History || message.UpSync ? null : readRedirect(message.Msg);
   if (!redirect || !ovService.IM(redirect.UIN) || redirect.UINTo === root.GetChatID()) return;
-  const open = () => void root.$broadcast("OpenPrivate", [redirect.UINTo]);
-  openOrOffer(root, open, text("news.goOn", root.getDisplayName(redirect.UINTo)), "dialog");
+  openOrOffer(root, {
+    ...{ kind: "dialog", target: `UIN-${redirect.UINTo}` },
+    text: text("news.goOn", root.getDisplayName(redirect.UINTo)),
+    open: () => void root.$broadcast("OpenPrivate", [redirect.UINTo]),
+  });
   // Also adds the dialog to the list, so that the user finds it later.
   root.$broadcast("AddPrivate", [redirect.UINTo]);
 };
