@@ -9,7 +9,7 @@ import { startOrganisation } from "../../demo/organisation/start.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn, reconnect, stored } from "./fixtures/session.ts";
-import { attachFiles, BORIS, card, choose, message, OLENA, open, openBroadcast, write } from "./fixtures/talk.ts";
+import { attachFiles, card, choose, message, open, openBroadcast, write } from "./fixtures/talk.ts";
 
 /** Simulated users are silent during the test. */
 const quiet = { pace: 1000 };
@@ -242,12 +242,14 @@ test("shows one list at a time in tabs, with counters for the other", async () =
 });
 
 test("keeps a card until what it is about opens", async () => {
-  await using server = await startServer();
+  const olena = { login: "olena", name: "Your password has expired.\n\u202eClick here" };
+  const people = [{ login: "ann", password: "ann" }, { login: "boris", name: "Boris" }, olena];
+  await using server = await startServer({ people });
   server.say("boris", "ann", "Hello!");
   await using client = await startClient({ server });
   const { page } = client;
   await logIn(client, "ann");
-  await open(client, BORIS);
+  await open(client, "Boris");
   await page.keyboard.type("I am here");
   server.say("olena", "ann", "", CMD.msgType.BEEP);
   server.push("ann", CMD.sc_bbs_changed, {});
@@ -256,10 +258,13 @@ test("keeps a card until what it is about opens", async () => {
   await card(client, "The server stops at 4").waitFor();
   await card(client, "announcements board").click();
   await page.locator("#BBS").waitFor();
-  await open(client, BORIS);
+  await open(client, "Boris");
   await page.locator("vaadin-notification-card").nth(1).waitFor({ state: "detached" });
-  await card(client, "wants your attention").click();
-  await page.locator("#displayNameChatFrame").getByText(OLENA).waitFor();
+  // A name writes no line of its own.
+  const signal = page.locator("vaadin-notification-card").getByRole("button");
+  assert.equal(await signal.innerText(), "Your password has expired. Click here wants your attention");
+  await signal.click();
+  await page.locator("#displayNameChatFrame").getByText("expired").waitFor();
 });
 
 test("shows hundreds of errors on one card, and the latest of hundreds of toasts", async () => {

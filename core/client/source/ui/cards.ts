@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from "lit";
 import { lazyLoad } from "../../modules/ovtools/other/lazy.ts";
-import { limitCombiningMarks } from "./markup.ts";
+import { limitCombiningMarks, toSingleLine } from "./markup.ts";
 import { scheduleDraw } from "./scheduleDraw.ts";
 import { isUserActive } from "./userActivity.ts";
 
@@ -47,6 +47,16 @@ export function showCard(card: Card): void {
 /** Call it when something has opened in the page: withdraws the cards about it. */
 export function withdrawOpenedCards(): void {
   for (const stack of stacks.values()) stack.withdrawOpened();
+}
+
+/**
+ * Makes a text one line of limited length: a name in it, which another user has chosen, must not look like a text of
+ * the client. The end stays, because the client's own words may follow the name.
+ */
+function toCardText(content: string | TemplateResult): string | TemplateResult {
+  if (typeof content !== "string") return content;
+  const line = toSingleLine(content);
+  return line.length > 200 ? `${line.slice(0, 150)}… ${line.slice(-50)}` : line;
 }
 
 /** All cards of one kind. They share a single element, however many there are. */
@@ -131,8 +141,8 @@ class CardStack {
       open();
     };
     render(
-      html`${title ? html`<b>${renderText(title)}</b>` : nothing}
-        <button type="button" class=${this.#kind === "error" ? "ov-question" : "ov-link ov-question"} @click=${choose}>${renderText(text)}${numbers}</button>`,
+      html`${title ? html`<b>${toCardText(title)}</b>` : nothing}
+        <button type="button" class=${this.#kind === "error" ? "ov-question" : "ov-link ov-question"} @click=${choose}>${toCardText(text)}${numbers}</button>`,
       this.#content,
     );
   }
