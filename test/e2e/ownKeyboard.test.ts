@@ -217,7 +217,9 @@ test("lets only the user move the focus", async (t) => {
     await reply.waitFor();
     await page.keyboard.type("I do");
     assert.equal(await reply.inputValue(), "");
+    assert.match((await reply.getAttribute("placeholder")) ?? "", /press Tab/);
     await page.keyboard.press("Tab");
+    assert.match((await reply.getAttribute("placeholder")) ?? "", /Type your reply/);
     await page.keyboard.type("Me");
     assert.equal(await reply.inputValue(), "Me");
     await page.locator("#closeBroadcast").click();

@@ -97,7 +97,11 @@ export const isKeyboardCovered = (): boolean => covers.size > 0;
 export function coverKeyboard(element: Element, signal: AbortSignal): void {
   covers.set(element, false);
   notifyListeners();
-  const enter = ({ target }: Event) => (target as Element).matches("input, textarea") && covers.set(element, true);
+  const enter = ({ target }: Event) => {
+    if (covers.get(element) || !(target as Element).matches("input, textarea")) return;
+    covers.set(element, true);
+    notifyListeners();
+  };
   element.addEventListener("focusin", enter, { signal });
   const uncover = () => {
     covers.delete(element);
@@ -126,7 +130,7 @@ export function disableConversationInput(): void {
   notifyListeners();
 }
 
-/** `changed` is called whenever the result of `isConversationInputEnabled` may have changed. */
+/** `changed` is called whenever `isConversationInputEnabled` or `isTypingRedirectAllowed` may have changed. */
 export function onConversationInputChange(changed: () => void): void {
   listeners.push(changed);
 }

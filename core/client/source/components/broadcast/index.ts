@@ -15,10 +15,11 @@ import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { WindowView } from "../../service/views.ts";
 import { icon, itemContent } from "../../ui/elements.ts";
 import { checkbox } from "../../ui/fields.ts";
+import { isTypingRedirectAllowed, onConversationInputChange } from "../../ui/keyboardFocus.ts";
 import { LongList } from "../../ui/longList.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
-import { words } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 import { isUserActive } from "../../ui/userActivity.ts";
 
 /** In pixels, as in the style sheet. */
@@ -56,6 +57,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
   const manager = new DownloadUploadManager(root, { name: "Broadcast", changed: draw });
   const fileList = new LongList(fileRowHeight, fileRow, (file) => file);
   manager.listen(root);
+  onConversationInputChange(draw);
   let current: Broadcast | undefined;
   let box: PageWindow | undefined;
   let isOpening = false;
@@ -175,7 +177,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
           msg_type === kinds.needAnswer
             ? html`<textarea
                 rows="3"
-                placeholder=${ovService.Lang(621)}
+                placeholder=${isTypingRedirectAllowed() ? ovService.Lang(621) : text("input.enter")}
                 aria-label=${ovService.Lang(621)}
                 .value=${live(answer.ReplyText)}
                 @input=${({ target }: Event) => {
