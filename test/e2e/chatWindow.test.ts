@@ -312,6 +312,19 @@ test("scrolls the list of dialogs to the top with the open dialog", async () => 
   await atTop();
 });
 
+test("limits the list of dialogs to its part of the window during a login", async () => {
+  await using server = await startOrganisation({ ...quiet, crowd: 20 });
+  greetings(server.hub, "ann", 20);
+  await using client = await startClient({ server });
+  const { page } = client;
+  // While the mouse moves, most changes of the lists' heights wait.
+  await page.evaluate(() => void setInterval(() => dispatchEvent(new PointerEvent("pointermove")), 50));
+  await logIn(client, "ann");
+  await row(page, "number 20").waitFor();
+  const height = await page.locator("#dialogsListDialogs").evaluate(({ clientHeight }) => clientHeight);
+  assert.ok(height < 600, `${height} pixels`);
+});
+
 test("moves no row away from a moving mouse", async () => {
   await using server = await startServer();
   addConference(server.hub.store, { name: "Alpha", owner: 1, members: [1, 2, 3] });

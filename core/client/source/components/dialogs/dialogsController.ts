@@ -53,7 +53,8 @@ export function dialogsController(root: RootScope): void {
   const draw = scheduleDraw(() => {
     const { conf, priv } = state.room;
     if (conf !== rows.conferences.length || priv !== rows.privates.length) {
-      if (conf || priv) updateRoomWhenIdle();
+      // The height of an empty list isn't limited: its first dialogs would all be drawn until then.
+      if (conf && priv) updateRoomWhenIdle();
       else updateRoom();
     }
     if (container && lists) drawPanel(container, { state, actions, lists });
