@@ -163,7 +163,7 @@ test("previews a pasted picture, and downloads it once for its reader", async ()
     // The address of a picture never opens in the system's browser, for any file name.
     if (FileName) server.say("ann", "boris", JSON.stringify({ Hash, FileName }), CMD.msgType.IMAGE_NEW);
     const opened = boris.page.context().waitForEvent("page");
-    await boris.page.locator(`.chatImage[href] > img${FileName ? `[fileName="${FileName}"]` : ""}`).click();
+    await boris.page.locator(`.chatImage[data-address] > img${FileName ? `[fileName="${FileName}"]` : ""}`).click();
     const window = await opened;
     if (!FileName) await window.getByAltText("Screenshot").waitFor();
     await window.waitForFunction(() => document.images[0]?.naturalWidth === 640);
@@ -173,6 +173,8 @@ test("previews a pasted picture, and downloads it once for its reader", async ()
       boris.order("dialog", { canceled: true });
       await window.getByRole("button", { name: "Save image" }).click();
     }
+    // The browser would show the address over the input while the pointer is on the picture.
+    assert.equal(await boris.page.locator(".chatImage[href]").count(), 0);
     // Otherwise it would be a browser with tabs and an address bar.
     assert.equal(await window.evaluate(() => outerHeight - innerHeight), 0);
     const closed = window.waitForEvent("close");
@@ -185,7 +187,7 @@ test("previews a pasted picture, and downloads it once for its reader", async ()
   const key = await boris.page.evaluate(() => String(ovConst.UserInfo.sid));
   assert.match(key, /^\w{32}$/);
   // Links and copied messages must not contain the session key.
-  assert.equal(await boris.page.locator(`[href*="${key}"], [src*="${key}"]`).count(), 0);
+  assert.equal(await boris.page.locator(`[data-address*="${key}"], [src*="${key}"]`).count(), 0);
   await boris.page.locator(".chatImage").first().click({ button: "right" });
   await boris.page.getByRole("menuitem", { name: "Copy link" }).click();
   await input(boris).press("Control+V");

@@ -1,5 +1,6 @@
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { text } from "../../../source/ui/texts.ts";
+import { onWindowEvent } from "../../../source/ui/userActivity.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { thumbLimits } from "../ovRenderer/attachments.ts";
 import { ovService } from "../ovService/ovServices.ts";
@@ -39,7 +40,10 @@ export class OvLoadingImages {
     const limits = thumbLimits();
     const answer = await fetchThumbnail(this.#root, hash, name, limits);
     if (!answer?.Exists) return this.#showFailure(picture, answer ? "picture.gone" : "picture.failed");
-    if (link) link.href = ovService.withoutSid(ovService.getFileDownloadUrl(hash, pictureName(name)));
+    if (link) {
+      link.dataset.address = ovService.withoutSid(ovService.getFileDownloadUrl(hash, pictureName(name)));
+      link.tabIndex = 0;
+    }
     picture.classList.remove("noImageClick");
     picture.onclick = null;
     picture.onerror = () => this.#showFailure(picture, "picture.failed");
@@ -60,6 +64,23 @@ export class OvLoadingImages {
     };
   }
 }
+
+/** The link of the picture that the user is clicking, dragging or opening with a key. */
+let usedLink: HTMLAnchorElement | null = null;
+
+/**
+ * Only this link has an `href`, because the browser shows the address of a link under the pointer over the edge of the
+ * input.
+ */
+function setAddress({ target }: Event): void {
+  usedLink?.removeAttribute("href");
+  usedLink = (target as Element).closest?.("a[data-address]") ?? null;
+  if (usedLink) usedLink.href = usedLink.dataset.address ?? "";
+}
+for (const type of ["pointerdown", "keydown", "click"] as const) onWindowEvent(type, setAddress);
+// The browser follows a link after the event.
+const removeAddress = () => setTimeout(() => usedLink?.removeAttribute("href"));
+for (const type of ["pointerup", "pointercancel", "keydown", "click"] as const) onWindowEvent(type, removeAddress);
 
 /**
  * Returns a name with the extension of a picture, so that the host opens it in its own picture window. Any other file

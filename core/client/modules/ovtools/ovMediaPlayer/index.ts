@@ -49,17 +49,15 @@ export function buildMediaPlayer(options: PlayerOptions): Markup {
         preload="none"></audio></div>`;
 }
 
-function controlBar({ kind, href, volumePosition = "top", controls = {} }: PlayerOptions, duration: number): Markup {
+function controlBar({ kind, volumePosition = "top", controls = {} }: PlayerOptions, duration: number): Markup {
   const has = (control: keyof typeof controls) => controls[control] !== false;
   const label = text("player.volume");
   const volume = markup`<span class="ovPlayer__volumeWrap ovPlayer__volumeWrap--${volumePosition}">${button("mute", "volume", text("player.mute"), icon("volume-up"))}<span
     class="ovPlayer__volumePanel"><input type="range" class="ovPlayer__volumeSlider" min="0" max="1" step="0.05" value="1"
     data-act="volume" aria-label="${label}"></span></span>`;
-  const download = markup`<a class="ovPlayer__btn ovPlayer__download" href="${href}" download title="${text("player.download")}"
-    aria-label="${text("player.download")}">${icon("download")}</a>`;
   return markup`${button("play", "play", text("player.play"), icon("play"))}<div class="ovPlayer__track" data-act="seek"
     role="slider" tabindex="0" aria-label="${text("player.position")}" aria-valuenow="0"><div class="ovPlayer__fill"></div></div><span
-    class="ovPlayer__time">${playerTime(0)} / ${playerTime(duration)}</span>${has("speed") && button("speed", "speed", text("player.speed"), "1x")}${has("volume") && volume}${has("download") && download}${kind === "video" && has("fullscreen") && button("fullscreen", "fullscreen", text("player.fullscreen"), icon("expand"))}`;
+    class="ovPlayer__time">${playerTime(0)} / ${playerTime(duration)}</span>${has("speed") && button("speed", "speed", text("player.speed"), "1x")}${has("volume") && volume}${has("download") && button("download", "download", text("player.download"), icon("download"))}${kind === "video" && has("fullscreen") && button("fullscreen", "fullscreen", text("player.fullscreen"), icon("expand"))}`;
 }
 
 function button(act: string, name: string, label: string, content: Markup | string): Markup {

@@ -41,7 +41,7 @@ function picture(file: FileMessageBody, { msgIdx, uin }: DrawContext, limits = t
   const key = `${Hash}${msgIdx}`;
   const size = scaleToFit(file.Resolution, limits);
   const dimensions = size && markup` width="${size.x}" height="${size.y}"`;
-  return markup`<a id="link_${key}" class="chatImage" target="_blank"><img id="img_${key}"${dimensions} decoding="async"
+  return markup`<a id="link_${key}" class="chatImage" role="link" target="_blank"><img id="img_${key}"${dimensions} decoding="async"
     alt="${shownName(FileName)}" hash="${Hash}" fileName="${FileName}" dt="${UTCWriteTime}"
     msgIdx="${msgIdx}" uin="${uin}"></a>`;
 }

@@ -61,7 +61,7 @@ export function addMediaActions(root: RootScope, withFiles: (use: (files: FetchF
     right: CMD.RS.QSecurityAllowChatTextSelect,
     label: () => ovService.Lang(1139),
     fits: ({ media }) => media?.matches(".chatImage") === true && !isMissing(media),
-    run: ({ media }) => media && void ovService.copyTextToClipboard(media.href),
+    run: ({ media }) => media && void ovService.copyTextToClipboard(media.dataset.address ?? ""),
   });
 
   Object.assign(root.inChatClick, {
@@ -85,7 +85,7 @@ export function addMediaActions(root: RootScope, withFiles: (use: (files: FetchF
 }
 
 /** Whether a picture isn't available yet: it gets its address when the server reports that the file is there. */
-const isMissing = (link: HTMLAnchorElement): boolean => link.matches(".chatImage") && !link.href;
+const isMissing = (link: HTMLAnchorElement): boolean => link.matches(".chatImage:not([data-address])");
 
 const linkBeside = (button: Element): Element => button.parentElement?.querySelector("a") ?? button;
 
