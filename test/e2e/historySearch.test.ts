@@ -4,12 +4,13 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
+import { step } from "./fixtures/step.ts";
 import { BORIS, holds, input, message, open } from "./fixtures/talk.ts";
 
 /** The browser needs minutes to lay them out. */
 const marks = `a${"\u0301".repeat(100_000)}`;
 
-test("finds old messages, and shows them in their context", async () => {
+test("finds old messages, and shows them in their context", async (t) => {
   const people = TRIAL_PEOPLE.map((person) => ({ ...person, profile: { WorkPosition: marks } }));
   await using server = await startServer({ people });
   server.say("boris", "ann", `apples ${marks}`);
@@ -22,56 +23,68 @@ test("finds old messages, and shows them in their context", async () => {
   await page.locator("#PrivateInfo").getByText("Position").waitFor({ state: "attached" });
   await input(ann).fill("I think");
 
-  await page.keyboard.press("Control+Shift+F");
-  // A refused request takes no later response.
-  server.refuse(CMD.cs_search_history, 279);
-  await page.locator("#HistorySearch input").fill("plums");
-  await page.locator("vaadin-notification-card").filter({ hasText: "#279" }).getByRole("button").click();
-  // A request lost with the connection is repeated.
-  const asked = Promise.withResolvers<void>();
-  server.delay(CMD.cs_search_history, () => {
-    asked.resolve();
-    return new Promise(() => {});
+  await step(t, "repeats a search that was lost with the connection", async () => {
+    await page.keyboard.press("Control+Shift+F");
+    // A refused request takes no later response.
+    server.refuse(CMD.cs_search_history, 279);
+    await page.locator("#HistorySearch input").fill("plums");
+    await page.locator("vaadin-notification-card").filter({ hasText: "#279" }).getByRole("button").click();
+    // A request lost with the connection is repeated.
+    const asked = Promise.withResolvers<void>();
+    server.delay(CMD.cs_search_history, () => {
+      asked.resolve();
+      return new Promise(() => {});
+    });
+    await page.locator("#HistorySearch input").fill("apples");
+    await asked.promise;
+    await reconnect(ann, () => server.cut());
   });
-  await page.locator("#HistorySearch input").fill("apples");
-  await asked.promise;
-  await reconnect(ann, () => server.cut());
-  await page.getByRole("option", { name: "apples 20" }).waitFor();
-  assert.equal(await page.locator(".ov-hits [role=option]").count(), 6);
-  for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
-  await page.locator(".ovMsgFlash", { hasText: "apples 80" }).waitFor();
-  await page.locator(".ov-history-context").getByText("pears 71").waitFor();
-  // The menu of a found message works, although its dialog isn't open.
-  const context = page.locator(".ov-history-context .msgWrap");
-  await page.getByRole("option", { name: "apples 20" }).click();
-  await context.filter({ hasText: "pears 19" }).click({ button: "right" });
-  await page.getByRole("menuitem", { name: "Delete" }).click();
-  await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
-  await context.filter({ hasText: "pears 19" }).waitFor({ state: "detached" });
 
-  // The conversation is unchanged, and has the focus again.
-  await page.keyboard.press("Escape");
-  await page.keyboard.type(" so");
-  await holds(ann, "I think so");
-  await page.keyboard.press("Control+Shift+F");
-  await page.keyboard.type("apples 20");
-  await page.getByRole("option", { name: "apples 20" }).click();
-  await page.locator(".ovMsgFlash", { hasText: "apples 20" }).waitFor();
-  for (const key of ["Tab", "ArrowDown", "Enter"]) await page.keyboard.press(key);
-  await page.getByRole("menuitem", { name: "Answer" }).click();
-  await page.locator("#replyBlockWrapper", { hasText: "pears 21" }).waitFor();
-  // The response still arrives after another page was open.
-  await page.keyboard.press("Control+Shift+F");
-  await page.locator("#HistorySearch input:focus").waitFor();
-  await page.keyboard.press("Escape");
-  await page.keyboard.type(" too");
-  await page.keyboard.press("Enter");
-  await message(ann, "I think so too").filter({ hasText: "pears 21" }).waitFor();
-  await page.keyboard.press("Control+Shift+F");
-  await page.keyboard.type("apples 20");
-  await page.getByRole("option", { name: "apples 20" }).first().click();
-  await page.locator(".ov-history-context ._messageUserName").first().click({ button: "right" });
-  await page.getByRole("menuitem", { name: "Mention" }).click();
-  await holds(ann, `@${BORIS} `);
-  await page.locator("#enterChatTextChatFrame:focus").waitFor();
+  await step(t, "shows found messages in their context", async () => {
+    await page.getByRole("option", { name: "apples 20" }).waitFor();
+    assert.equal(await page.locator(".ov-hits [role=option]").count(), 6);
+    for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
+    await page.locator(".ovMsgFlash", { hasText: "apples 80" }).waitFor();
+    await page.locator(".ov-history-context").getByText("pears 71").waitFor();
+    // The menu of a found message works, although its dialog isn't open.
+    const context = page.locator(".ov-history-context .msgWrap");
+    await page.getByRole("option", { name: "apples 20" }).click();
+    await context.filter({ hasText: "pears 19" }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Delete" }).click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+    await context.filter({ hasText: "pears 19" }).waitFor({ state: "detached" });
+  });
+
+  await step(t, "returns to the unchanged conversation", async () => {
+    await page.keyboard.press("Escape");
+    await page.keyboard.type(" so");
+    await holds(ann, "I think so");
+  });
+
+  await step(t, "answers a message found in the search", async () => {
+    await page.keyboard.press("Control+Shift+F");
+    await page.keyboard.type("apples 20");
+    await page.getByRole("option", { name: "apples 20" }).click();
+    await page.locator(".ovMsgFlash", { hasText: "apples 20" }).waitFor();
+    for (const key of ["Tab", "ArrowDown", "Enter"]) await page.keyboard.press(key);
+    await page.getByRole("menuitem", { name: "Answer" }).click();
+    await page.locator("#replyBlockWrapper", { hasText: "pears 21" }).waitFor();
+    // The answer is still attached after another page was open.
+    await page.keyboard.press("Control+Shift+F");
+    await page.locator("#HistorySearch input:focus").waitFor();
+    await page.keyboard.press("Escape");
+    await page.keyboard.type(" too");
+    await page.keyboard.press("Enter");
+    await message(ann, "I think so too").filter({ hasText: "pears 21" }).waitFor();
+  });
+
+  await step(t, "mentions the author of a message found in the search", async () => {
+    await page.keyboard.press("Control+Shift+F");
+    await page.keyboard.type("apples 20");
+    await page.getByRole("option", { name: "apples 20" }).first().click();
+    await page.locator(".ov-history-context ._messageUserName").first().click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Mention" }).click();
+    await holds(ann, `@${BORIS} `);
+    await page.locator("#enterChatTextChatFrame:focus").waitFor();
+  });
 });

@@ -8,6 +8,7 @@ import { privateDialog } from "../../demo/dialogs.ts";
 import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
+import { step } from "./fixtures/step.ts";
 import { ANN, attach, BORIS, choose, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
 
 const title = ({ page }: Client) => page.locator("#displayNameChatFrame b").innerText();
@@ -24,7 +25,7 @@ function listed(server: DemoServer, login: string): boolean {
   return store.row<{ listed: number }>(sql, id, server.uin("ann"))?.listed === 1;
 }
 
-test("keeps text for the clicked dialog while a slow server opens it", async () => {
+test("keeps text for the clicked dialog while a slow server opens it", async (t) => {
   await using server = await startServer();
   for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");
   addConference(server.hub.store, { name: "Team", owner: server.uin("boris"), members: [] });
@@ -32,151 +33,166 @@ test("keeps text for the clicked dialog while a slow server opens it", async () 
   await logIn(ann, "ann");
   await hurry(ann);
   await open(ann, BORIS);
-  server.delay(CMD.cs_private_request, 1500);
-  await row(ann, OLENA).click();
-  await write(ann, "For Olena");
-  await message(ann, "For Olena").waitFor();
-  assert.equal(await title(ann), OLENA);
-  // Enter after a click on a message returns the focus to the input, and the next Enter sends the text.
-  await input(ann).fill("Once more");
-  await message(ann, "For Olena").click();
-  await ann.page.keyboard.press("Enter");
-  await holds(ann, "Once more");
-  await ann.page.keyboard.press("Enter");
-  await message(ann, "Once more").waitFor();
 
-  // Nor if the response never arrives.
-  server.lose(CMD.cs_private_request);
-  await row(ann, BORIS).click();
-  await reconnect(ann, () => server.cut());
-  await ann.page.getByText("Restoring connection!").waitFor({ state: "detached" });
-  await write(ann, "For Boris");
-  await message(ann, "For Boris").waitFor();
-  assert.equal(await title(ann), BORIS);
-
-  // If the user may not join a conference, the text typed meanwhile doesn't go to the open dialog.
-  const vault = { name: "Vault", password: "?", owner: server.uin("boris"), members: [] };
-  const { id } = addConference(server.hub.store, vault);
-  server.delay(CMD.cs_join_txt_channel, 500);
-  await press(ann, (id) => void ovComponents.root.$broadcast("OpenConf", [id, "wrong"]), id);
-  await ann.page.keyboard.type("For those in there", { delay: 50 });
-  await ann.page.keyboard.press("Enter");
-  await ann.page.getByRole("alertdialog").getByRole("button", { name: "Close" }).click();
-  await holds(ann, "");
-  assert.equal(await message(ann, "in there").count(), 0);
-
-  // After joining a conference, typed text goes there as soon as it is in the list.
-  server.delay(CMD.cs_get_conf_user_list, 1500);
-  const joins = Promise.withResolvers<void>();
-  server.delay(CMD.cs_join_txt_channel, () => joins.promise);
-  await ann.page.locator("#channelManager").click();
-  await ann.page.locator("#ConfManagerWindow").getByText("Team").click();
-  await ann.page.locator(".ov-lock").waitFor({ state: "attached" });
-  // Text typed before that doesn't go to the partner.
-  await ann.page.keyboard.type("For");
-  joins.resolve();
-  await ann.page.locator("#displayNameChatFrame").getByText("Team").waitFor();
-  await write(ann, "For the team");
-  await message(ann, "For the team").waitFor();
-  assert.equal(await title(ann), "Team");
-  await open(ann, BORIS);
-
-  // A user who has stopped waiting for a conference keeps the focus when it arrives.
-  const late = Promise.withResolvers<void>();
-  for (const order of [CMD.cs_join_txt_channel, CMD.cs_create_txt_channel]) server.delay(order, () => late.promise);
-  const lounge = addConference(server.hub.store, { name: "Lounge", owner: server.uin("boris"), members: [] });
-  await press(ann, (id) => void ovComponents.root.$broadcast("OpenConf", [id]), lounge.id);
-  // The previous window may still be fading out.
-  await ann.page.locator("#ConfManagerWindow").waitFor({ state: "detached" });
-  // Keystrokes handled late by a busy page go to the window, too.
-  const writesTo = await ann.page.evaluate(async () => {
-    document.getElementById("channelManager")?.click();
-    await new Promise((later) => setTimeout(later));
-    return document.activeElement?.id;
+  await step(t, "waits for a slow response", async () => {
+    server.delay(CMD.cs_private_request, 1500);
+    await row(ann, OLENA).click();
+    await write(ann, "For Olena");
+    await message(ann, "For Olena").waitFor();
+    assert.equal(await title(ann), OLENA);
+    // Enter after a click on a message returns the focus to the input, and the next Enter sends the text.
+    await input(ann).fill("Once more");
+    await message(ann, "For Olena").click();
+    await ann.page.keyboard.press("Enter");
+    await holds(ann, "Once more");
+    await ann.page.keyboard.press("Enter");
+    await message(ann, "Once more").waitFor();
   });
-  assert.equal(writesTo, "conManagerFilterField");
-  await ann.page.locator("#ConfManagerWindow").getByText("Team").waitFor();
-  await ann.page.locator("#conManagerFilterField").fill("Later");
-  await ann.page.keyboard.press("Enter");
-  // Any other response closes the window that covers the page.
-  await ann.page.evaluate(() => void ovComponents.root.$broadcast("hidelockInterface", ["all"]));
-  await ann.page.locator(".ov-lock").waitFor({ state: "detached" });
-  await ann.page.locator("#inputBox").click();
-  await ann.page.keyboard.type("Still ");
-  late.resolve();
-  await ann.page.locator("#channelsListDialogs").getByText("Later").waitFor();
-  await write(ann, "for Boris");
-  await message(ann, "Still for Boris").waitFor();
-  assert.equal(await title(ann), BORIS);
 
-  // A click next to the conversation doesn't interrupt typing, and a space presses nothing there.
-  const person = ann.page.locator("#PrivateInfo");
-  await message(ann, "Still for Boris").click({ button: "right" });
-  await ann.page.getByRole("menuitem").first().waitFor();
-  await ann.page.keyboard.type("He");
-  await person.getByText("Actions").click();
-  await ann.page.keyboard.type(" is");
-  await person.getByText("Accept files automatically").click();
-  // Sooner than a user could press a key.
-  await ann.page.waitForFunction(() => document.activeElement?.matches("textarea"));
-  await ann.page.keyboard.type(" back");
-  await ann.page.locator("#btnTopContextMenu").click();
-  await ann.page.getByRole("menuitem").first().waitFor();
-  await ann.page.keyboard.type(" home");
-  // Nor does copying text.
-  await message(ann, "Still for Boris").dblclick();
-  await ann.page.keyboard.press("Control+c");
-  await ann.page.keyboard.type(" again");
-  // Enter elsewhere doesn't send an unfinished text.
-  await message(ann, "Still for Boris").click();
-  await ann.page.keyboard.press("Enter");
-  await write(ann, "!");
-  await message(ann, "He is back home again!").waitFor();
-  assert.ok(await person.locator("#autoReceive input").isChecked());
-
-  // Undo doesn't restore text that was deleted in another dialog.
-  await ann.page.keyboard.type("Only for Boris");
-  for (const key of ["Control+a", "Delete"]) await ann.page.keyboard.press(key);
-  await open(ann, OLENA);
-  await ann.page.keyboard.press("Control+z");
-  await ann.page.keyboard.type("Hm");
-  await holds(ann, "Hm");
-
-  // After a cancelled search, the list of dialogs is back, and stays.
-  await ann.page.keyboard.press("Alt+Shift+F");
-  await ann.page.keyboard.type("bori");
-  await ann.page.keyboard.press("Escape");
-  await ann.page.waitForTimeout(700);
-  assert.ok(await row(ann, OLENA).isVisible());
-
-  // The name typed in a search never reaches a dialog, even if the list is hidden or forbidden.
-  await ann.page.locator("#hideMainMenu").click();
-  server.deny("ann", CMD.RS.QCommonAllowDialogs);
-  await ann.page.waitForFunction((right) => !ovConst.MyRightsSet[right - 1], CMD.RS.QCommonAllowDialogs);
-  for (const name of ["bor", "ole"]) {
-    await ann.page.keyboard.press("Alt+Shift+F");
-    await ann.page.keyboard.type(name);
-    assert.equal(await ann.page.locator("#globalSearch input").inputValue(), name);
-    await input(ann).focus();
-  }
-  await holds(ann, "Hm");
-  server.deny("ann");
-
-  // Esc closes what was open before the outage, and doesn't hide the window.
-  const closes = async (part: Locator) => {
+  await step(t, "waits for a response that is lost with the connection", async () => {
+    server.lose(CMD.cs_private_request);
+    await row(ann, BORIS).click();
     await reconnect(ann, () => server.cut());
-    // The notice of the outage is still fading out.
+    await ann.page.getByText("Restoring connection!").waitFor({ state: "detached" });
+    await write(ann, "For Boris");
+    await message(ann, "For Boris").waitFor();
+    assert.equal(await title(ann), BORIS);
+  });
+
+  await step(t, "drops text typed for a conference that refuses the user", async () => {
+    const vault = { name: "Vault", password: "?", owner: server.uin("boris"), members: [] };
+    const { id } = addConference(server.hub.store, vault);
+    server.delay(CMD.cs_join_txt_channel, 500);
+    await press(ann, (id) => void ovComponents.root.$broadcast("OpenConf", [id, "wrong"]), id);
+    await ann.page.keyboard.type("For those in there", { delay: 50 });
+    await ann.page.keyboard.press("Enter");
+    await ann.page.getByRole("alertdialog").getByRole("button", { name: "Close" }).click();
+    await holds(ann, "");
+    assert.equal(await message(ann, "in there").count(), 0);
+  });
+
+  await step(t, "gives text to a conference as soon as it is joined", async () => {
+    server.delay(CMD.cs_get_conf_user_list, 1500);
+    const joins = Promise.withResolvers<void>();
+    server.delay(CMD.cs_join_txt_channel, () => joins.promise);
+    await ann.page.locator("#channelManager").click();
+    await ann.page.locator("#ConfManagerWindow").getByText("Team").click();
+    await ann.page.locator(".ov-lock").waitFor({ state: "attached" });
+    // Text typed before that doesn't go to the partner.
+    await ann.page.keyboard.type("For");
+    joins.resolve();
+    await ann.page.locator("#displayNameChatFrame").getByText("Team").waitFor();
+    await write(ann, "For the team");
+    await message(ann, "For the team").waitFor();
+    assert.equal(await title(ann), "Team");
+    await open(ann, BORIS);
+  });
+
+  await step(t, "keeps the focus of a user who has stopped waiting", async () => {
+    const late = Promise.withResolvers<void>();
+    for (const order of [CMD.cs_join_txt_channel, CMD.cs_create_txt_channel]) server.delay(order, () => late.promise);
+    const lounge = addConference(server.hub.store, { name: "Lounge", owner: server.uin("boris"), members: [] });
+    await press(ann, (id) => void ovComponents.root.$broadcast("OpenConf", [id]), lounge.id);
+    // The previous window may still be fading out.
+    await ann.page.locator("#ConfManagerWindow").waitFor({ state: "detached" });
+    // Keystrokes handled late by a busy page go to the window, too.
+    const writesTo = await ann.page.evaluate(async () => {
+      document.getElementById("channelManager")?.click();
+      await new Promise((later) => setTimeout(later));
+      return document.activeElement?.id;
+    });
+    assert.equal(writesTo, "conManagerFilterField");
+    await ann.page.locator("#ConfManagerWindow").getByText("Team").waitFor();
+    await ann.page.locator("#conManagerFilterField").fill("Later");
+    await ann.page.keyboard.press("Enter");
+    // Any other response closes the window that covers the page.
+    await ann.page.evaluate(() => void ovComponents.root.$broadcast("hidelockInterface", ["all"]));
+    await ann.page.locator(".ov-lock").waitFor({ state: "detached" });
+    await ann.page.locator("#inputBox").click();
+    await ann.page.keyboard.type("Still ");
+    late.resolve();
+    await ann.page.locator("#channelsListDialogs").getByText("Later").waitFor();
+    await write(ann, "for Boris");
+    await message(ann, "Still for Boris").waitFor();
+    assert.equal(await title(ann), BORIS);
+  });
+
+  await step(t, "continues a text after clicks beside the conversation", async () => {
+    // A click next to the conversation doesn't interrupt typing, and a space presses nothing there.
+    const person = ann.page.locator("#PrivateInfo");
+    await message(ann, "Still for Boris").click({ button: "right" });
+    await ann.page.getByRole("menuitem").first().waitFor();
+    await ann.page.keyboard.type("He");
+    await person.getByText("Actions").click();
+    await ann.page.keyboard.type(" is");
+    await person.getByText("Accept files automatically").click();
+    // Sooner than a user could press a key.
+    await ann.page.waitForFunction(() => document.activeElement?.matches("textarea"));
+    await ann.page.keyboard.type(" back");
+    await ann.page.locator("#btnTopContextMenu").click();
+    await ann.page.getByRole("menuitem").first().waitFor();
+    await ann.page.keyboard.type(" home");
+    // Nor does copying text.
+    await message(ann, "Still for Boris").dblclick();
+    await ann.page.keyboard.press("Control+c");
+    await ann.page.keyboard.type(" again");
+    // Enter elsewhere doesn't send an unfinished text.
+    await message(ann, "Still for Boris").click();
+    await ann.page.keyboard.press("Enter");
+    await write(ann, "!");
+    await message(ann, "He is back home again!").waitFor();
+    assert.ok(await person.locator("#autoReceive input").isChecked());
+  });
+
+  await step(t, "undoes nothing of another dialog", async () => {
+    await ann.page.keyboard.type("Only for Boris");
+    for (const key of ["Control+a", "Delete"]) await ann.page.keyboard.press(key);
+    await open(ann, OLENA);
+    await ann.page.keyboard.press("Control+z");
+    await ann.page.keyboard.type("Hm");
+    await holds(ann, "Hm");
+  });
+
+  await step(t, "shows the dialogs again after a cancelled search", async () => {
+    await ann.page.keyboard.press("Alt+Shift+F");
+    await ann.page.keyboard.type("bori");
     await ann.page.keyboard.press("Escape");
-    await part.waitFor({ state: "detached" });
-    await ann.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
-    assert.ok(await ann.page.evaluate(() => ovConst.mainWindowSate.visible));
-  };
-  await closes(ann.page.locator("#globalSearch"));
-  await attach(ann, "Quick message", "Edit phrases");
-  await closes(ann.page.locator("#quickPhrases"));
+    // This timer ends after that of the search, which was set before it.
+    await ann.page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 700)));
+    assert.ok(await row(ann, OLENA).isVisible());
+  });
+
+  await step(t, "keeps a searched name out of the dialog if the list is hidden", async () => {
+    await ann.page.locator("#hideMainMenu").click();
+    server.deny("ann", CMD.RS.QCommonAllowDialogs);
+    await ann.page.waitForFunction((right) => !ovConst.MyRightsSet[right - 1], CMD.RS.QCommonAllowDialogs);
+    for (const name of ["bor", "ole"]) {
+      await ann.page.keyboard.press("Alt+Shift+F");
+      await ann.page.keyboard.type(name);
+      assert.equal(await ann.page.locator("#globalSearch input").inputValue(), name);
+      await input(ann).focus();
+    }
+    await holds(ann, "Hm");
+    server.deny("ann");
+  });
+
+  await step(t, "closes with Esc what was open before an outage", async () => {
+    // The same key hides the window if nothing is open.
+    const closes = async (part: Locator) => {
+      await reconnect(ann, () => server.cut());
+      // The notice of the outage is still fading out.
+      await ann.page.keyboard.press("Escape");
+      await part.waitFor({ state: "detached" });
+      await ann.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
+      assert.ok(await ann.page.evaluate(() => ovConst.mainWindowSate.visible));
+    };
+    await closes(ann.page.locator("#globalSearch"));
+    await attach(ann, "Quick message", "Edit phrases");
+    await closes(ann.page.locator("#quickPhrases"));
+  });
 });
 
-test("keeps the focus where the user types when something opens", async () => {
+test("keeps the focus where the user types when something opens", async (t) => {
   await using server = await startServer();
   const [annUin, boris] = [server.uin("ann"), server.uin("boris")];
   for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");
@@ -184,92 +200,101 @@ test("keeps the focus where the user types when something opens", async () => {
   await using ann = await startClient({ server });
   await logIn(ann, "ann");
   await open(ann, BORIS);
-  // Nothing opens over a dialog that the user has just opened.
-  server.say("olena", "ann", "", CMD.msgType.BEEP);
-  await row(ann, OLENA).locator(".ov-badge", { hasText: "2" }).waitFor();
-  assert.equal(await title(ann), BORIS);
-  // Nor does it close an open menu.
-  await ann.page.locator("#clipPopupButton").click();
-  const entry = ann.page.getByRole("menuitem", { name: "Folder", exact: true });
-  await entry.waitFor();
-  server.say("olena", "ann", "", CMD.msgType.BEEP);
-  await row(ann, OLENA).locator(".ov-badge", { hasText: "3" }).waitFor();
-  assert.ok(await entry.isVisible());
-  await ann.page.keyboard.press("Escape");
-  // Nor does it take the focus from a question.
-  await choose(ann, message(ann, "Hello!"), "Delete");
-  const keep = ann.page.getByRole("alertdialog").getByRole("button", { name: "Cancel" });
-  await keep.waitFor();
-  server.say("olena", "ann", "", CMD.msgType.BEEP);
-  await row(ann, OLENA).locator(".ov-badge", { hasText: "4" }).waitFor();
-  assert.equal(await title(ann), BORIS);
-  await keep.click();
-  await keep.waitFor({ state: "detached" });
-  await ann.page.keyboard.type("one ");
-  server.say("olena", "ann", "", CMD.msgType.BEEP);
-  await row(ann, OLENA).locator(".ov-badge", { hasText: "5" }).waitFor();
-  await ann.page.keyboard.type("two ");
-  const who = { UIN: annUin, UINFrom: boris, DisplayName: ANN, DisplayNameFrom: BORIS, DisplayNameTo: OLENA };
-  const body = JSON.stringify({ ...who, UINTo: server.uin("olena") });
-  server.say("boris", "ann", body, CMD.msgType.PRIVATE_REDIRECT);
-  await ann.page.getByText(OLENA, { exact: false }).nth(1).waitFor();
-  // Notices of the server's administrators are still shown.
-  server.push("ann", CMD.sc_tech_message, { Place: 1, ID: server.uin("olena"), Text: "L$Restart at six" });
-  await ann.page.locator("vaadin-notification-card").getByText("Restart at six", { exact: true }).waitFor();
-  await ann.page.keyboard.type("three");
-  await holds(ann, "one two three");
-  assert.equal(await title(ann), BORIS);
 
-  // Nor from a window that asks for a password, which would be typed into the sender's dialog.
-  await ann.page.locator("#btn_QrCode").click();
-  const password = ann.page.getByRole("dialog").locator("input");
-  await password.click();
-  server.say("olena", "ann", "", CMD.msgType.BEEP);
-  server.say("olena", "ann", "Are you there?");
-  await row(ann, OLENA).getByText("Are you there?").waitFor();
-  await ann.page.keyboard.type("secret");
-  assert.equal(await password.inputValue(), "secret");
-  await ann.page.keyboard.press("Escape");
-  await holds(ann, "one two three");
+  await step(t, "opens no other dialog after a signal", async () => {
+    // Nothing opens over a dialog that the user has just opened.
+    server.say("olena", "ann", "", CMD.msgType.BEEP);
+    await row(ann, OLENA).locator(".ov-badge", { hasText: "2" }).waitFor();
+    assert.equal(await title(ann), BORIS);
+    // Nor does it close an open menu.
+    await ann.page.locator("#clipPopupButton").click();
+    const entry = ann.page.getByRole("menuitem", { name: "Folder", exact: true });
+    await entry.waitFor();
+    server.say("olena", "ann", "", CMD.msgType.BEEP);
+    await row(ann, OLENA).locator(".ov-badge", { hasText: "3" }).waitFor();
+    assert.ok(await entry.isVisible());
+    await ann.page.keyboard.press("Escape");
+    // Nor does it take the focus from a question.
+    await choose(ann, message(ann, "Hello!"), "Delete");
+    const keep = ann.page.getByRole("alertdialog").getByRole("button", { name: "Cancel" });
+    await keep.waitFor();
+    server.say("olena", "ann", "", CMD.msgType.BEEP);
+    await row(ann, OLENA).locator(".ov-badge", { hasText: "4" }).waitFor();
+    assert.equal(await title(ann), BORIS);
+    await keep.click();
+    await keep.waitFor({ state: "detached" });
+    await ann.page.keyboard.type("one ");
+    server.say("olena", "ann", "", CMD.msgType.BEEP);
+    await row(ann, OLENA).locator(".ov-badge", { hasText: "5" }).waitFor();
+    await ann.page.keyboard.type("two ");
+    const who = { UIN: annUin, UINFrom: boris, DisplayName: ANN, DisplayNameFrom: BORIS, DisplayNameTo: OLENA };
+    const body = JSON.stringify({ ...who, UINTo: server.uin("olena") });
+    server.say("boris", "ann", body, CMD.msgType.PRIVATE_REDIRECT);
+    await ann.page.getByText(OLENA, { exact: false }).nth(1).waitFor();
+    // Notices of the server's administrators are still shown.
+    server.push("ann", CMD.sc_tech_message, { Place: 1, ID: server.uin("olena"), Text: "L$Restart at six" });
+    await ann.page.locator("vaadin-notification-card").getByText("Restart at six", { exact: true }).waitFor();
+    await ann.page.keyboard.type("three");
+    await holds(ann, "one two three");
+    assert.equal(await title(ann), BORIS);
+  });
 
-  // The focus stays in the input after sending with the mouse.
-  await input(ann).pressSequentially("?");
-  await ann.page.locator("#btnSendText").click();
-  server.say("olena", "ann", "", CMD.msgType.BEEP);
-  server.say("olena", "ann", "Well?");
-  await row(ann, OLENA).getByText("Well?").waitFor();
-  assert.equal(await title(ann), BORIS);
-  // Also after choosing a message to reply to.
-  await choose(ann, message(ann, "one two three?"), "Answer");
-  await ann.page.locator("#replyBlockWrapper").waitFor();
-  server.say("olena", "ann", "", CMD.msgType.BEEP);
-  server.say("olena", "ann", "Now?");
-  await row(ann, OLENA).getByText("Now?").waitFor();
-  assert.equal(await title(ann), BORIS);
-  await ann.page.locator("#replyBlockWrapper button").last().click();
+  await step(t, "keeps the focus in a window that asks for a password", async () => {
+    // The password would be typed into the sender's dialog.
+    await ann.page.locator("#btn_QrCode").click();
+    const password = ann.page.getByRole("dialog").locator("input");
+    await password.click();
+    server.say("olena", "ann", "", CMD.msgType.BEEP);
+    server.say("olena", "ann", "Are you there?");
+    await row(ann, OLENA).getByText("Are you there?").waitFor();
+    await ann.page.keyboard.type("secret");
+    assert.equal(await password.inputValue(), "secret");
+    await ann.page.keyboard.press("Escape");
+    await holds(ann, "one two three");
+  });
 
-  // A late response doesn't reopen the window that waited for it.
-  const closed = Promise.withResolvers<void>();
-  server.delay(CMD.cs_get_channels_list, () => closed.promise);
-  await ann.page.locator("#channelManager").click();
-  const conferences = ann.page.locator("#ConfManagerWindow");
-  await conferences.locator("input").click();
-  await ann.page.keyboard.press("Escape");
-  await conferences.waitFor({ state: "detached" });
-  closed.resolve();
-  await closed.promise;
-  server.say("olena", "ann", "Hello?");
-  await row(ann, OLENA).getByText("Hello?").waitFor();
-  assert.equal(await conferences.count(), 0);
+  await step(t, "keeps the focus in the input after a click on its buttons", async () => {
+    await input(ann).pressSequentially("?");
+    await ann.page.locator("#btnSendText").click();
+    server.say("olena", "ann", "", CMD.msgType.BEEP);
+    server.say("olena", "ann", "Well?");
+    await row(ann, OLENA).getByText("Well?").waitFor();
+    assert.equal(await title(ann), BORIS);
+    // Also after a message to reply to was chosen.
+    await choose(ann, message(ann, "one two three?"), "Answer");
+    await ann.page.locator("#replyBlockWrapper").waitFor();
+    server.say("olena", "ann", "", CMD.msgType.BEEP);
+    server.say("olena", "ann", "Now?");
+    await row(ann, OLENA).getByText("Now?").waitFor();
+    assert.equal(await title(ann), BORIS);
+    await ann.page.locator("#replyBlockWrapper button").last().click();
+  });
 
-  // The server removes all dialogs. None comes back, and no other one opens.
-  server.push("ann", CMD.sc_remove_conversations, { Private: true });
-  await row(ann, BORIS).waitFor({ state: "detached" });
-  await ann.page.keyboard.type("four");
-  await ann.page.waitForTimeout(300);
-  assert.equal(await ann.page.locator("#dialogsListDialogs .ov-item").count(), 0);
-  assert.equal(await ann.page.locator("#enterChatTextChatFrame").isVisible(), false);
-  assert.equal(listed(server, "boris"), false);
+  await step(t, "ignores a late response for a closed window", async () => {
+    const closed = Promise.withResolvers<void>();
+    server.delay(CMD.cs_get_channels_list, () => closed.promise);
+    await ann.page.locator("#channelManager").click();
+    const conferences = ann.page.locator("#ConfManagerWindow");
+    await conferences.locator("input").click();
+    await ann.page.keyboard.press("Escape");
+    await conferences.waitFor({ state: "detached" });
+    closed.resolve();
+    await closed.promise;
+    server.say("olena", "ann", "Hello?");
+    await row(ann, OLENA).getByText("Hello?").waitFor();
+    assert.equal(await conferences.count(), 0);
+  });
+
+  await step(t, "opens no dialog after the server has removed all", async () => {
+    server.push("ann", CMD.sc_remove_conversations, { Private: true });
+    await row(ann, BORIS).waitFor({ state: "detached" });
+    await ann.page.keyboard.type("four");
+    server.push("ann", CMD.sc_tech_message, { Place: 1, ID: server.uin("olena"), Text: "L$Restart at eight" });
+    await ann.page.getByText("Restart at eight").waitFor();
+    assert.equal(await ann.page.locator("#dialogsListDialogs .ov-item").count(), 0);
+    assert.equal(await ann.page.locator("#enterChatTextChatFrame").isVisible(), false);
+    assert.equal(listed(server, "boris"), false);
+  });
 });
 
 test("opens the first person of that name when Enter comes before the answer", async () => {
@@ -378,9 +403,11 @@ test("opens or closes a dialog with a double click", async () => {
   const opened = (name: string) => ann.page.locator("#displayNameChatFrame").getByText(name).waitFor();
   // A menu that the click closes doesn't swallow it, not even the second time.
   await row(ann, OLENA).click({ button: "right", position: { x: 200, y: 5 } });
-  await ann.page.locator("vaadin-context-menu-item:focus").waitFor();
+  const entry = ann.page.locator("vaadin-context-menu-item:focus");
+  const first = await entry.elementHandle();
   await row(ann, BORIS).click({ button: "right", force: true, position: { x: 120, y: 5 } });
-  await ann.page.waitForTimeout(500); // the first has faded away
+  await first?.waitForElementState("hidden");
+  await entry.waitFor();
   await row(ann, OLENA).click({ force: true, position: { x: 5, y: 5 } });
   await opened(OLENA);
   await write(ann, "For Olena");
@@ -396,7 +423,7 @@ test("opens or closes a dialog with a double click", async () => {
   await message(ann, "One more thing").waitFor();
   await ann.page.mouse.up();
   assert.equal(await title(ann), OLENA);
-  await ann.page.waitForTimeout(1000); // then they have moved
+  await ann.page.locator("#dialogsListDialogs .ov-item").first().getByText(BORIS).waitFor(); // they have moved
   await open(ann, BORIS);
   await row(ann, OLENA).dblclick();
   assert.equal(await title(ann), OLENA);
@@ -504,7 +531,7 @@ test("restores the messages of a cleared dialog with a click or a key", async ()
   assert.equal(await word.isVisible(), false);
 });
 
-test("gives the focus to a requested page, and no text to the partner", async () => {
+test("gives the focus to a requested page, and no text to the partner", async (t) => {
   await using server = await startServer();
   server.say("boris", "ann", "Hello!");
   await using ann = await startClient({ server });
@@ -512,66 +539,79 @@ test("gives the focus to a requested page, and no text to the partner", async ()
   await logIn(ann, "ann");
   await open(ann, BORIS);
   await page.keyboard.type("For Boris");
-  // The dialog isn't redirected to the first person in the list.
-  server.hub.store.run("UPDATE people SET presence = 0 WHERE login = 'olena'");
-  await page.keyboard.press("F6");
-  await page.locator("#redirectWindow").getByText(OLENA).waitFor();
-  await page.keyboard.press("Enter");
-  assert.equal(await page.locator("#redirectWindow[opened]").count(), 1);
-  await page.keyboard.press("Escape");
-  await input(ann).and(page.locator(":focus")).waitFor();
-  const { f, f9, gravis } = { f: 70, f9: 120, gravis: 192 };
-  const fields = [
-    [{ keyCode: f, ctrlKey: true, shiftKey: true }, ".ov-history-field input"],
-    [{ keyCode: gravis, ctrlKey: true }, "#__terminal-input"],
-    [{ keyCode: f9, ctrlKey: true }, "#broadcastText"],
-  ] as const;
-  for (const [key, field] of fields) {
-    await page.evaluate((key) => {
-      document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { ...key, bubbles: true }));
-      document.execCommand("insertText", false, "typed");
-    }, key);
-    await page.locator(`${field}:focus`).waitFor();
-    await page.keyboard.type("on");
-    assert.match(await page.locator(field).inputValue(), /on$/);
-    // Esc returns to the conversation, and doesn't hide the window.
-    await page.keyboard.press("Escape");
-    await input(ann).waitFor();
-    await page.reload();
-    await logIn(ann, "ann");
-    await open(ann, BORIS);
-    await holds(ann, "For Boris");
-  }
 
-  // Nor does the partner get a password typed right after a click or a double click.
-  await page.locator("#btn_QrCode").evaluate((button: HTMLElement) => {
-    button.click();
-    button.click();
-    document.execCommand("insertText", false, "secret");
+  await step(t, "redirects no dialog to the first person of the list with Enter", async () => {
+    server.hub.store.run("UPDATE people SET presence = 0 WHERE login = 'olena'");
+    await page.keyboard.press("F6");
+    await page.locator("#redirectWindow").getByText(OLENA).waitFor();
+    await page.locator("#redirectWindow :focus").waitFor();
+    await page.keyboard.press("Enter");
+    assert.equal(await page.locator("#redirectWindow[opened]").count(), 1);
+    await page.keyboard.press("Escape");
+    await input(ann).and(page.locator(":focus")).waitFor();
   });
-  const password = page.getByRole("dialog").locator("input:focus");
-  await password.waitFor();
-  await page.keyboard.press("Escape");
-  await password.waitFor({ state: "detached" });
-  // Nor a half-written text when Enter was meant for a question.
-  await message(ann, "Hello!").locator(".messageText").click({ button: "right" });
-  await page.getByRole("menuitem", { name: "Delete" }).evaluate((entry: HTMLElement) => {
-    entry.click();
-    document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { keyCode: 13, bubbles: true }));
+
+  await step(t, "gives the first letters to a page opened by a key", async () => {
+    const { f, f9, gravis } = { f: 70, f9: 120, gravis: 192 };
+    const fields = [
+      [{ keyCode: f, ctrlKey: true, shiftKey: true }, ".ov-history-field input"],
+      [{ keyCode: gravis, ctrlKey: true }, "#__terminal-input"],
+      [{ keyCode: f9, ctrlKey: true }, "#broadcastText"],
+    ] as const;
+    for (const [key, field] of fields) {
+      await page.evaluate((key) => {
+        document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { ...key, bubbles: true }));
+        document.execCommand("insertText", false, "typed");
+      }, key);
+      await page.locator(`${field}:focus`).waitFor();
+      await page.keyboard.type("on");
+      assert.match(await page.locator(field).inputValue(), /on$/);
+      // Esc returns to the conversation, and doesn't hide the window.
+      await page.keyboard.press("Escape");
+      await input(ann).waitFor();
+      await page.reload();
+      await logIn(ann, "ann");
+      await open(ann, BORIS);
+      await holds(ann, "For Boris");
+    }
   });
-  // An answer selected by keyboard is given immediately.
-  await page.locator("vaadin-confirm-dialog vaadin-button:focus").waitFor();
-  for (const key of ["Shift+Tab", "Enter"]) await page.keyboard.press(key);
-  await page.locator("vaadin-confirm-dialog[opened]").waitFor({ state: "detached" });
-  await holds(ann, "For Boris");
-  // Nor the name of a file typed before the file chooser opens. If it is cancelled, the input has the focus.
-  let choosers = 0;
-  page.on("filechooser", () => choosers++);
-  await attach(ann, "File");
-  await page.keyboard.press("F5");
-  await write(ann, "report.txt");
-  await page.locator("#chosenFiles").dispatchEvent("cancel");
-  await page.keyboard.type("!");
-  await holds(ann, "For Boris!");
-  assert.equal(choosers, 1);
+
+  await step(t, "gives a password to the window that asks for it", async () => {
+    await page.locator("#btn_QrCode").evaluate((button: HTMLElement) => {
+      button.click();
+      button.click();
+      document.execCommand("insertText", false, "secret");
+    });
+    const password = page.getByRole("dialog").locator("input:focus");
+    await password.waitFor();
+    await page.keyboard.press("Escape");
+    await password.waitFor({ state: "detached" });
+  });
+
+  await step(t, "keeps a text that Enter was not meant for", async () => {
+    // It was meant for the question.
+    await message(ann, "Hello!").locator(".messageText").click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Delete" }).evaluate((entry: HTMLElement) => {
+      entry.click();
+      document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { keyCode: 13, bubbles: true }));
+    });
+    // An answer selected by keyboard is given immediately.
+    await page.locator("vaadin-confirm-dialog vaadin-button:focus").waitFor();
+    for (const key of ["Shift+Tab", "Enter"]) await page.keyboard.press(key);
+    await page.locator("vaadin-confirm-dialog[opened]").waitFor({ state: "detached" });
+    await holds(ann, "For Boris");
+  });
+
+  await step(t, "drops the name of a file typed before its chooser opens", async () => {
+    let choosers = 0;
+    page.on("filechooser", () => choosers++);
+    await attach(ann, "File");
+    await page.keyboard.press("F5");
+    await write(ann, "report.txt");
+    // After it was cancelled, the input has the focus.
+    await page.locator("#chosenFiles").dispatchEvent("cancel");
+    await page.keyboard.type("!");
+    await holds(ann, "For Boris!");
+    assert.equal(choosers, 1);
+  });
 });

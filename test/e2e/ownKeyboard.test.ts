@@ -5,6 +5,7 @@ import { broadcast } from "../../demo/broadcasts.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { enter, logIn } from "./fixtures/session.ts";
+import { step } from "./fixtures/step.ts";
 import { BORIS, card, confirm, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
 
 const title = ({ page }: Client) => page.locator("#displayNameChatFrame b").innerText();
@@ -26,7 +27,7 @@ test("lets only the user move the focus", async (t) => {
   await using ann = await startClient({ server });
   const { page } = ann;
 
-  await t.test("closes the error of a login with Enter", async () => {
+  await step(t, "closes the error of a login with Enter", async () => {
     await enter(ann, "ann", "wrong");
     await confirm(ann);
     await page.locator("vaadin-confirm-dialog").waitFor({ state: "detached" });
@@ -34,7 +35,7 @@ test("lets only the user move the focus", async (t) => {
   });
   await logIn(ann, "ann");
 
-  await t.test("gives the focus to a conference that the user has created", async () => {
+  await step(t, "gives the focus to a conference that the user has created", async () => {
     await page.locator("#channelManager").click();
     await page.locator("#conManagerFilterField:focus").waitFor();
     await page.keyboard.type("Lunch");
@@ -46,7 +47,7 @@ test("lets only the user move the focus", async (t) => {
     await input(ann).fill("");
   });
 
-  await t.test("keeps text and calls from a dialog that opened by itself", async () => {
+  await step(t, "keeps text and calls from a dialog that opened by itself", async () => {
     await open(ann, BORIS);
     await rest(ann);
     server.say("olena", "ann", "", signal);
@@ -68,7 +69,7 @@ test("lets only the user move the focus", async (t) => {
     await row(ann, OLENA).locator(".ov-badge").waitFor({ state: "detached" });
   });
 
-  await t.test("gives no focus to what a server message opens after a click", async () => {
+  await step(t, "gives no focus to what a server message opens after a click", async () => {
     await open(ann, BORIS);
     await page.evaluate((olena) => {
       const closing = new AbortController();
@@ -85,7 +86,7 @@ test("lets only the user move the focus", async (t) => {
     assert.equal(await input(ann).inputValue(), "");
   });
 
-  await t.test("shows a card in place of a dialog while the user reads with the wheel", async () => {
+  await step(t, "shows a card in place of a dialog while the user reads with the wheel", async () => {
     await open(ann, BORIS);
     await rest(ann);
     await page.mouse.wheel(0, -100);
@@ -94,7 +95,7 @@ test("lets only the user move the focus", async (t) => {
     await page.locator("#displayNameChatFrame").getByText(OLENA).waitFor();
   });
 
-  await t.test("shows a card in place of a dialog while the user types", async () => {
+  await step(t, "shows a card in place of a dialog while the user types", async () => {
     await open(ann, BORIS);
     await page.keyboard.type("one ");
     server.say("olena", "ann", "", signal);
@@ -109,7 +110,7 @@ test("lets only the user move the focus", async (t) => {
     await input(ann).fill("");
   });
 
-  await t.test("counts messages below the visible part of the dialog as unread", async () => {
+  await step(t, "counts messages below the visible part of the dialog as unread", async () => {
     await open(ann, BORIS);
     await server.flood("boris", "ann", 200, 40);
     const badge = row(ann, BORIS).locator(".ov-badge");
@@ -123,7 +124,7 @@ test("lets only the user move the focus", async (t) => {
     await badge.waitFor({ state: "detached" });
   });
 
-  await t.test("opens the dialog of a clicked notification", async () => {
+  await step(t, "opens the dialog of a clicked notification", async () => {
     await open(ann, BORIS);
     await input(ann).fill("");
     await rest(ann);
@@ -139,7 +140,7 @@ test("lets only the user move the focus", async (t) => {
     await input(ann).fill("");
   });
 
-  await t.test("shows a sent message at once while the mouse moves", async () => {
+  await step(t, "shows a sent message at once while the mouse moves", async () => {
     await open(ann, BORIS);
     await server.flood("boris", "ann", 200, 40);
     const hand = await page.evaluate(() => {
@@ -159,7 +160,7 @@ test("lets only the user move the focus", async (t) => {
     ["a letter after a click", "click", "a"],
     ["Enter, once it is over", "keydown", "Enter"],
   ] as const) {
-    await t.test(`gives no focus to what opens after ${last}`, async () => {
+    await step(t, `gives no focus to what opens after ${last}`, async () => {
       await open(ann, BORIS);
       await page.evaluate(
         async ([olena, type, key]) => {
@@ -176,7 +177,7 @@ test("lets only the user move the focus", async (t) => {
     });
   }
 
-  await t.test("keeps a page with unsaved input open", async () => {
+  await step(t, "keeps a page with unsaved input open", async () => {
     await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "UserProfile" }]));
     await page.locator("#upWorkOffice input").fill("215");
     await rest(ann);
@@ -190,7 +191,7 @@ test("lets only the user move the focus", async (t) => {
   const reply = page.locator("#BroadcastWindow textarea");
   const ask = (text: string) => broadcast(server.hub, boris, { people: [annUin], type: 2, text });
 
-  await t.test("shows broadcasts as one card while the user types", async () => {
+  await step(t, "shows broadcasts as one card while the user types", async () => {
     await open(ann, BORIS);
     await page.keyboard.type("Who ");
     ask("Who comes?");
@@ -211,7 +212,7 @@ test("lets only the user move the focus", async (t) => {
     await holds(ann, "Who is there?");
   });
 
-  await t.test("opens a broadcast while the user rests, and gives it no letter before Tab", async () => {
+  await step(t, "opens a broadcast while the user rests, and gives it no letter before Tab", async () => {
     await rest(ann);
     ask("Who eats with us?");
     await reply.waitFor();
@@ -230,7 +231,7 @@ test("lets only the user move the focus", async (t) => {
 
   const box = page.locator(".ov-news");
 
-  await t.test("shows errors as one card while the user types", async () => {
+  await step(t, "shows errors as one card while the user types", async () => {
     for (const ErrNum of [5, 8, 8]) server.push("ann", CMD.sc_error, { ErrNum });
     const errors = page.locator("vaadin-notification-card").filter({ hasText: "error #" });
     await errors.getByText("enter to a text channel (2) +1").click();
@@ -242,7 +243,7 @@ test("lets only the user move the focus", async (t) => {
     await errors.waitFor({ state: "detached" });
   });
 
-  await t.test("returns the focus when an error that opened alone is closed", async () => {
+  await step(t, "returns the focus when an error that opened alone is closed", async () => {
     for (const close of [() => page.keyboard.press("Escape"), () => box.getByRole("button").click()]) {
       await rest(ann);
       server.push("ann", CMD.sc_error, { ErrNum: 5 });
@@ -256,7 +257,7 @@ test("lets only the user move the focus", async (t) => {
     await holds(ann, "Who is there?!!..");
   });
 
-  await t.test("answers a question that opened alone with Esc only after Tab", async () => {
+  await step(t, "answers a question that opened alone with Esc only after Tab", async () => {
     await rest(ann);
     const answer = page.evaluate(() => ovService.reloadClientDialog());
     await page.locator(".ov-news:not([inert])").waitFor();

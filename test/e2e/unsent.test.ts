@@ -7,6 +7,7 @@ import { startServer } from "../../demo/server.ts";
 import { until } from "../until.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
+import { step } from "./fixtures/step.ts";
 import {
   attach,
   BORIS,
@@ -29,73 +30,78 @@ const typeUntilLost = ({ page }: Client) =>
     return page.evaluate(() => !ovConst.LoggedIn);
   });
 
-test("returns texts sent on a dead connection", async () => {
+test("returns texts sent on a dead connection", async (t) => {
   await using server = await startServer();
   for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");
   await using ann = await startClient({ server });
   await logIn(ann, "ann");
   await hurry(ann);
   await open(ann, OLENA);
-  server.lose(CMD.cs_private_msg, 3);
-  await write(ann, "For Olena");
-  await open(ann, BORIS);
-  await write(ann, "One");
-  await write(ann, "Two");
-  // The dead connection hasn't been noticed yet, so the texts stay visible as pending.
-  await ann.page.locator("#lateTexts").getByText("Two").waitFor();
-  const sent = Promise.withResolvers<void>();
-  await reconnect(ann, () => {
-    server.cut();
-    // Messages in flight are lost with the connection. The next connection works.
-    server.faults.clear();
-    // The list of dialogs arrives late, so the next text is sent before the lost ones are known.
-    server.delay(CMD.cs_get_private_dialogs, () => sent.promise);
-  });
-  await ann.page.getByText("Restoring connection!").waitFor({ state: "detached" });
-  await input(ann).focus();
-  await write(ann, "Three");
-  await message(ann, "Three").waitFor();
-  sent.resolve();
-  await holds(ann, "One\nTwo");
-  await ann.page.locator("#lateTexts").waitFor({ state: "detached" });
-  // Another dialog is open, so a mark in the list and a message inform the user.
-  await ann.page.getByText(`Not sent to ${OLENA}`).waitFor();
-  await row(ann, OLENA).locator(".ov-unsent").waitFor();
-  await open(ann, OLENA);
-  await holds(ann, "For Olena");
-  await row(ann, OLENA).locator(".ov-unsent").waitFor({ state: "detached" });
 
-  // A repeated reaction or deletion is neither undone nor refused.
-  await input(ann).press("Enter");
-  await message(ann, "For Olena").waitFor();
-  const had = Promise.withResolvers<void>();
-  const [line] = server.clients("ann");
-  const { ADM_DELETE_MESSAGE } = CMD.msgType;
-  if (line) line.send = (_code, body) => void (Object(body).MsgType === ADM_DELETE_MESSAGE && had.resolve());
-  await message(ann, "Hello!").click({ button: "right" });
-  await ann.page.locator(".ov-menu-reactions [value='1F44D']").click();
-  await choose(ann, message(ann, "For Olena"), "Delete");
-  await ann.page.getByRole("button", { name: "Delete" }).click();
-  await had.promise;
-  const again = server.faults.order(CMD.cs_set_reaction, { late: 0 }, 2);
-  await reconnect(ann, () => server.cut());
-  await again;
-  await ann.page.getByText("Restoring connection!").waitFor({ state: "detached" });
-  await write(ann, "Well");
-  await message(ann, "Well").waitFor();
-  assert.equal(await message(ann, "Hello!").locator(".emjBlock.mine").count(), 1);
-  assert.doesNotMatch(ann.log, /OVServer ERROR/);
-
-  // The deletion is repeated automatically.
-  server.lose(CMD.cs_delete_private_message);
-  server.lose(CMD.cs_ping2, 9);
-  await choose(ann, message(ann, "Hello!"), "Delete");
-  await ann.page.getByRole("button", { name: "Delete" }).click();
-  await reconnect(ann, () => {
-    server.cut();
-    server.faults.clear();
+  await step(t, "returns each text to the input of its dialog", async () => {
+    server.lose(CMD.cs_private_msg, 3);
+    await write(ann, "For Olena");
+    await open(ann, BORIS);
+    await write(ann, "One");
+    await write(ann, "Two");
+    // The dead connection hasn't been noticed yet, so the texts stay visible as pending.
+    await ann.page.locator("#lateTexts").getByText("Two").waitFor();
+    const sent = Promise.withResolvers<void>();
+    await reconnect(ann, () => {
+      server.cut();
+      // Messages in flight are lost with the connection. The next connection works.
+      server.faults.clear();
+      // The list of dialogs arrives late, so the next text is sent before the lost ones are known.
+      server.delay(CMD.cs_get_private_dialogs, () => sent.promise);
+    });
+    await ann.page.getByText("Restoring connection!").waitFor({ state: "detached" });
+    await input(ann).focus();
+    await write(ann, "Three");
+    await message(ann, "Three").waitFor();
+    sent.resolve();
+    await holds(ann, "One\nTwo");
+    await ann.page.locator("#lateTexts").waitFor({ state: "detached" });
+    // Another dialog is open, so a mark in the list and a message inform the user.
+    await ann.page.getByText(`Not sent to ${OLENA}`).waitFor();
+    await row(ann, OLENA).locator(".ov-unsent").waitFor();
+    await open(ann, OLENA);
+    await holds(ann, "For Olena");
+    await row(ann, OLENA).locator(".ov-unsent").waitFor({ state: "detached" });
   });
-  await message(ann, "Hello!").waitFor({ state: "detached" });
+
+  await step(t, "repeats a reaction or deletion without an error", async () => {
+    await input(ann).press("Enter");
+    await message(ann, "For Olena").waitFor();
+    const had = Promise.withResolvers<void>();
+    const [line] = server.clients("ann");
+    const { ADM_DELETE_MESSAGE } = CMD.msgType;
+    if (line) line.send = (_code, body) => void (Object(body).MsgType === ADM_DELETE_MESSAGE && had.resolve());
+    await message(ann, "Hello!").click({ button: "right" });
+    await ann.page.locator(".ov-menu-reactions [value='1F44D']").click();
+    await choose(ann, message(ann, "For Olena"), "Delete");
+    await ann.page.getByRole("button", { name: "Delete" }).click();
+    await had.promise;
+    const again = server.faults.order(CMD.cs_set_reaction, { late: 0 }, 2);
+    await reconnect(ann, () => server.cut());
+    await again;
+    await ann.page.getByText("Restoring connection!").waitFor({ state: "detached" });
+    await write(ann, "Well");
+    await message(ann, "Well").waitFor();
+    assert.equal(await message(ann, "Hello!").locator(".emjBlock.mine").count(), 1);
+    assert.doesNotMatch(ann.log, /OVServer ERROR/);
+  });
+
+  await step(t, "repeats a deletion that was lost", async () => {
+    server.lose(CMD.cs_delete_private_message);
+    server.lose(CMD.cs_ping2, 9);
+    await choose(ann, message(ann, "Hello!"), "Delete");
+    await ann.page.getByRole("button", { name: "Delete" }).click();
+    await reconnect(ann, () => {
+      server.cut();
+      server.faults.clear();
+    });
+    await message(ann, "Hello!").waitFor({ state: "detached" });
+  });
 });
 
 test("loses no keystroke if the connection breaks while typing", async () => {
