@@ -13,6 +13,9 @@ import { until } from "../until.ts";
 import { type Client, startClient, startHost } from "./fixtures/client.ts";
 import { loggedIn, logIn } from "./fixtures/session.ts";
 import { BORIS, card, holds, input, message, messages, open, write } from "./fixtures/talk.ts";
+=======
+import { step } from "./fixtures/step.ts";
+import { BORIS, holds, input, message, messages, open, write } from "./fixtures/talk.ts";
 
 /** Returns the host's messages during an action, up to the expected one. */
 async function told(client: Client, last: HostMessage[0], during: () => unknown): Promise<HostMessage[]> {
@@ -143,67 +146,75 @@ test("stays on top only while a broadcast is open, not its card", async () => {
   );
 });
 
-test("passes desktop events to the page", async () => {
+test("passes desktop events to the page", async (t) => {
   await using client = await startClient();
   const tell = (...command: HostCommand): Promise<void> =>
     client.page.evaluate((command) => window.orvaneHost.send("ce_CMD", command), command);
   await client.page.locator("#loginField").waitFor();
   await tell(CMD.ce_set_client_settings, { EventsShowPopupTrayWindow: 1, EventsTrayBlinkOnTaskBar: "1" });
   await tell(CMD.ce_hide_program);
-  const given = client.page.evaluate(
-    () =>
-      new Promise((resolve) => {
-        window.Notification = class extends Notification {
-          constructor(title: string, options?: NotificationOptions) {
-            super(title, options);
-            resolve([title, options?.body]);
-          }
-        };
-      }),
-  );
-  await tell(CMD.ce_show_notify, "Ann\uffffMiller", "Hello\u000bthere", "UIN-5");
-  assert.deepEqual(await given, ["Ann Miller", "Hello there"], "without the signs that keep a notice away");
-  await client.called("Tray.setImage", 2);
-  await tell(CMD.ce_set_client_settings, { EventsTrayBlinkOnTaskBar: 0 });
-  // The dialog opens before the window does, so that typed text goes there.
-  const [opened] = await told(client, CMD.ec_main_window_state, () => client.order("notification", "click"));
-  assert.deepEqual(opened, [CMD.ec_open_dialog, { itemID: "UIN-5" }]);
 
-  // Other notifications have moved under the mouse.
-  await tell(CMD.ce_show_notify, "Olena", "Hello", "UIN-6");
-  for (const text of ["Hello", "One more"]) await tell(CMD.ce_show_notify, "Boris", text, "UIN-7");
-  await client.called("Notification.show", 4);
-  const [meant] = await told(client, CMD.ec_open_dialog, () => client.order("notification", "click"));
-  assert.deepEqual(meant, [CMD.ec_open_dialog, { itemID: "UIN-6" }]);
+  await step(t, "shows a notification, and opens its dialog on a click", async () => {
+    const given = client.page.evaluate(
+      () =>
+        new Promise((resolve) => {
+          window.Notification = class extends Notification {
+            constructor(title: string, options?: NotificationOptions) {
+              super(title, options);
+              resolve([title, options?.body]);
+            }
+          };
+        }),
+    );
+    await tell(CMD.ce_show_notify, "Ann\uffffMiller", "Hello\u000bthere", "UIN-5");
+    assert.deepEqual(await given, ["Ann Miller", "Hello there"], "without the signs that keep a notice away");
+    await client.called("Tray.setImage", 2);
+    await tell(CMD.ce_set_client_settings, { EventsTrayBlinkOnTaskBar: 0 });
+    // The dialog opens before the window does, so that typed text goes there.
+    const [opened] = await told(client, CMD.ec_main_window_state, () => client.order("notification", "click"));
+    assert.deepEqual(opened, [CMD.ec_open_dialog, { itemID: "UIN-5" }]);
+  });
 
-  // The message was read on another computer, so only that dialog's notification is removed.
-  await tell(CMD.ce_show_notify, "Ann Miller", "Hello", "UIN-5");
-  await client.called("Notification.show", 5);
-  const closed = () => client.calls.filter(({ call }) => call === "Notification.close").length;
-  const before = closed();
-  await tell(CMD.ce_hide_notify, "UIN-6");
-  await client.command(CMD.ce_get_server_list);
-  assert.equal(closed(), before);
-  await tell(CMD.ce_hide_notify, "UIN-5");
-  await client.called("Notification.close", before + 1);
+  await step(t, "opens the dialog of the notification that was meant", async () => {
+    await tell(CMD.ce_show_notify, "Olena", "Hello", "UIN-6");
+    for (const text of ["Hello", "One more"]) await tell(CMD.ce_show_notify, "Boris", text, "UIN-7");
+    await client.called("Notification.show", 4);
+    const [meant] = await told(client, CMD.ec_open_dialog, () => client.order("notification", "click"));
+    assert.deepEqual(meant, [CMD.ec_open_dialog, { itemID: "UIN-6" }]);
+  });
 
-  await tell(CMD.ce_login_finish, 5);
-  await told(client, CMD.ec_enter_to_idle, () => client.order("idle", 300));
-  await told(client, CMD.ec_quit_from_idle, () => client.order("idle", 0));
-  await told(client, CMD.ec_enter_to_idle, () => client.order("power", "lock-screen"));
-  // After a reconnect.
-  await told(client, CMD.ec_enter_to_idle, () => void tell(CMD.ce_login_finish, 5));
-  await told(client, CMD.ec_quit_from_idle, () => client.order("power", "unlock-screen"));
-  const devTools = await client.page.context().newCDPSession(client.page);
-  const lock = { isUserActive: true, isScreenUnlocked: false };
-  await told(client, CMD.ec_enter_to_idle, () => devTools.send("Emulation.setIdleOverride", lock));
-  await told(client, CMD.ec_quit_from_idle, () => devTools.send("Emulation.clearIdleOverride"));
+  await step(t, "removes only the notifications of a dialog that was read", async () => {
+    await tell(CMD.ce_show_notify, "Ann Miller", "Hello", "UIN-5");
+    await client.called("Notification.show", 5);
+    const closed = () => client.calls.filter(({ call }) => call === "Notification.close").length;
+    const before = closed();
+    await tell(CMD.ce_hide_notify, "UIN-6");
+    await client.command(CMD.ce_get_server_list);
+    assert.equal(closed(), before);
+    await tell(CMD.ce_hide_notify, "UIN-5");
+    await client.called("Notification.close", before + 1);
+  });
 
-  // By now the icon would have blinked several times.
-  const images = () => client.calls.filter(({ call }) => call === "Tray.setImage").length;
-  const last = images();
-  await client.page.waitForTimeout(700);
-  assert.equal(images(), last);
+  await step(t, "reports when the user leaves the computer or locks it", async () => {
+    await tell(CMD.ce_login_finish, 5);
+    await told(client, CMD.ec_enter_to_idle, () => client.order("idle", 300));
+    await told(client, CMD.ec_quit_from_idle, () => client.order("idle", 0));
+    await told(client, CMD.ec_enter_to_idle, () => client.order("power", "lock-screen"));
+    // After a reconnect.
+    await told(client, CMD.ec_enter_to_idle, () => void tell(CMD.ce_login_finish, 5));
+    await told(client, CMD.ec_quit_from_idle, () => client.order("power", "unlock-screen"));
+    const devTools = await client.page.context().newCDPSession(client.page);
+    const lock = { isUserActive: true, isScreenUnlocked: false };
+    await told(client, CMD.ec_enter_to_idle, () => devTools.send("Emulation.setIdleOverride", lock));
+    await told(client, CMD.ec_quit_from_idle, () => devTools.send("Emulation.clearIdleOverride"));
+  });
+
+  await step(t, "stops the blinking icon", async () => {
+    const images = () => client.calls.filter(({ call }) => call === "Tray.setImage").length;
+    const last = images();
+    await client.page.waitForTimeout(700); // long enough for several blinks
+    assert.equal(images(), last);
+  });
 });
 
 test("encodes both passwords in the login code for the phone", async () => {
@@ -257,76 +268,83 @@ test("logs out before the computer sleeps, and reconnects afterwards", async () 
   await until("the next session", () => server.clients("ann").some((other) => other !== connection));
 });
 
-test("raises the window for a signal, without foreign keystrokes", async () => {
+test("raises the window for a signal, without foreign keystrokes", async (t) => {
   await using server = await startServer();
   await using client = await startClient({ server });
   await logIn(client, "ann");
   server.say("boris", "ann", "Are you there?");
   await open(client, BORIS);
   await write(client, "Yes");
-  await client.page.evaluate(() => (document.hasFocus = () => false));
-  client.order("focus", false);
-  server.say("boris", "ann", "", CMD.msgType.BEEP);
-  // The window is on top once, and then no longer.
-  await client.called("window.setAlwaysOnTop", 2);
-  // The page has received the event, too.
-  await client.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
-  // Keystrokes on a busy page are handled late.
-  const busy = client.page.evaluate(() => {
-    for (const begin = performance.now(); performance.now() - begin < 1500; );
-  });
-  await client.page.keyboard.type("hunter2\n");
-  await busy;
-  await input(client).click();
-  await client.page.keyboard.type("For you");
-  await holds(client, "For you");
-  assert.equal(await messages(client).filter({ hasText: "hunter2" }).count(), 0);
 
-  // After a pause the keystrokes are still ignored, and messages stay unread.
-  client.order("focus", false);
-  server.say("boris", "ann", "", CMD.msgType.BEEP);
-  await client.called("window.setAlwaysOnTop", 4);
-  await client.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
-  await client.page.evaluate(() => dispatchEvent(new Event("focus")));
-  await wait(1200);
-  await client.page.keyboard.type("hunter2\n");
-  await client.page.getByText("has come forward by itself").first().waitFor();
-  server.say("boris", "ann", "Call me back");
-  await client.called("Notification.show");
-  await input(client).click();
-  await client.page.keyboard.type(", too");
-  await holds(client, "For you, too");
-
-  // Nor do they reach a page of the server. Keystrokes after a click there are accepted.
-  await client.page.evaluate(() => {
-    document.body.append(Object.assign(document.createElement("iframe"), { id: "board", srcdoc: "<input>" }));
-    document.getElementById("board")?.setAttribute("style", "position: fixed; top: 0; left: 0; z-index: 9");
-  });
-  const comment = client.page.frameLocator("#board").locator("input");
-  for (const [round, isHere] of [false, true].entries()) {
-    await comment.click();
-    await client.page.evaluate((isHere) => (document.hasFocus = () => isHere), isHere);
+  await step(t, "drops keystrokes that a busy page handles late", async () => {
+    await client.page.evaluate(() => (document.hasFocus = () => false));
     client.order("focus", false);
     server.say("boris", "ann", "", CMD.msgType.BEEP);
-    await client.called("window.setAlwaysOnTop", 2 * (round + 3));
+    // The window is on top once, and then no longer.
+    await client.called("window.setAlwaysOnTop", 2);
+    // The page has received the event, too.
     await client.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
-    await client.page.keyboard.type("hunter2");
-    assert.equal(await comment.inputValue(), isHere ? "hunter2" : "");
-  }
-  await input(client).click();
-  await client.page.keyboard.type("!");
-  await holds(client, "For you, too!");
-  await client.page.evaluate(() => document.getElementById("board")?.remove());
+    // Keystrokes on a busy page are handled late.
+    const busy = client.page.evaluate(() => {
+      for (const begin = performance.now(); performance.now() - begin < 1500; );
+    });
+    await client.page.keyboard.type("hunter2\n");
+    await busy;
+    await input(client).click();
+    await client.page.keyboard.type("For you");
+    await holds(client, "For you");
+    assert.equal(await messages(client).filter({ hasText: "hunter2" }).count(), 0);
+  });
 
-  // Text selected before can still be copied after using another program.
-  await message(client, "Are you there?")
-    .getByText("Are")
-    .dblclick({ position: { x: 9, y: 9 } });
-  for (const isFocused of [false, true]) {
-    client.order("focus", isFocused);
-    await client.page.waitForFunction((isFocused) => ovConst.isWindowFocused === isFocused, isFocused);
-  }
-  assert.match(await client.page.evaluate(() => String(getSelection())), /\w/);
+  await step(t, "drops keystrokes after a pause, and leaves messages unread", async () => {
+    client.order("focus", false);
+    server.say("boris", "ann", "", CMD.msgType.BEEP);
+    await client.called("window.setAlwaysOnTop", 4);
+    await client.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
+    await client.page.evaluate(() => dispatchEvent(new Event("focus")));
+    await wait(1200);
+    await client.page.keyboard.type("hunter2\n");
+    await client.page.getByText("has come forward by itself").first().waitFor();
+    server.say("boris", "ann", "Call me back");
+    await client.called("Notification.show");
+    await input(client).click();
+    await client.page.keyboard.type(", too");
+    await holds(client, "For you, too");
+  });
+
+  await step(t, "keeps keystrokes from a page of the server", async () => {
+    await client.page.evaluate(() => {
+      document.body.append(Object.assign(document.createElement("iframe"), { id: "board", srcdoc: "<input>" }));
+      document.getElementById("board")?.setAttribute("style", "position: fixed; top: 0; left: 0; z-index: 9");
+    });
+    const comment = client.page.frameLocator("#board").locator("input");
+    // If the user was there already, the keystrokes are accepted.
+    for (const [round, isHere] of [false, true].entries()) {
+      await comment.click();
+      await client.page.evaluate((isHere) => (document.hasFocus = () => isHere), isHere);
+      client.order("focus", false);
+      server.say("boris", "ann", "", CMD.msgType.BEEP);
+      await client.called("window.setAlwaysOnTop", 2 * (round + 3));
+      await client.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
+      await client.page.keyboard.type("hunter2");
+      assert.equal(await comment.inputValue(), isHere ? "hunter2" : "");
+    }
+    await input(client).click();
+    await client.page.keyboard.type("!");
+    await holds(client, "For you, too!");
+    await client.page.evaluate(() => document.getElementById("board")?.remove());
+  });
+
+  await step(t, "keeps selected text while another program is used", async () => {
+    await message(client, "Are you there?")
+      .getByText("Are")
+      .dblclick({ position: { x: 9, y: 9 } });
+    for (const isFocused of [false, true]) {
+      client.order("focus", isFocused);
+      await client.page.waitForFunction((isFocused) => ovConst.isWindowFocused === isFocused, isFocused);
+    }
+    assert.match(await client.page.evaluate(() => String(getSelection())), /\w/);
+  });
 });
 
 test("removes notifications of deleted messages, and at logout", async () => {
