@@ -7,6 +7,8 @@ import { DialogRows } from "../../core/client/source/components/dialogs/dialogRo
 import { subscribeToDialogs } from "../../core/client/source/components/dialogs/modelEvents.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { ovDialogsList } from "../../core/client/source/service/ovDialogsList/index.ts";
+import type { OVPrivatesList } from "../../core/client/source/service/ovDialogsList/ovPrivatesList.ts";
+import { StoredDialogs } from "../../core/client/source/service/ovDialogsList/storedDialogs.ts";
 import { crowd, greetings } from "../../demo/organisation/crowd.ts";
 import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
 import { until } from "../until.ts";
@@ -70,6 +72,41 @@ test("stores hundreds of dialogs in order, also over blocks of old versions", as
   server.hub.store.run("UPDATE people SET list_index = ? WHERE uin = ?", index, server.uin("ann"));
   await logInAgain();
   assert.deepEqual(order(), [author, ...latestFirst.filter((uin) => uin !== author)]);
+});
+
+test("retries a failed write of the dialogs, before it stores the rest", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const writes: string[][] = [];
+  let isFull = true;
+  const saveTogether = async (values: Record<string, unknown>) => {
+    writes.push(Object.keys(values));
+    if (isFull) throw new Error("The disk is full");
+  };
+  const list = { get: (UIN: number) => ({ info: { UIN } }), root: { Storage: { COMMON: { saveTogether } } } };
+  const stored = new StoredDialogs(list as unknown as OVPrivatesList);
+  const pass = async (ms: number) => {
+    t.mock.timers.tick(ms);
+    await new Promise(setImmediate);
+  };
+  stored.replace(Array.from(Array(140).keys()), 1);
+  await pass(500);
+  stored.change(0, 2);
+  await pass(500);
+  assert.equal(writes.length, 1);
+  await pass(4500);
+  isFull = false;
+  await pass(5000);
+  const { DIALOG_LIST: name } = ovConst.storageOpts;
+  const upper = [6, 5, 4, 3, 2].map((block) => `${name}${block}`);
+  assert.deepEqual(writes, [upper, upper, upper, [`${name}1`, name]]);
+
+  // The dialogs of a user who has logged out must not be written for the next one.
+  isFull = true;
+  stored.change(0, 3);
+  t.mock.timers.tick(500);
+  stored.forget();
+  await pass(10_000);
+  assert.equal(writes.length, 5);
 });
 
 test("moves one dialog per key press, and stops when the key is released", () => {

@@ -1,4 +1,3 @@
-import { within } from "../../../modules/ovtools/other/askHost.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
@@ -9,8 +8,8 @@ const maxBlockSize = 20;
 /** Blocks per transaction. */
 const maxBlocksPerWrite = 5;
 const saveDelayMs = 500;
-/** If the storage doesn't answer by then, the next write starts anyway. */
-const saveTimeoutMs = 15_000;
+/** The delay before a failed write is retried. The disk may stay full for hours. */
+const retryDelayMs = 5000;
 
 interface Block {
   /** Identifies the list that the block belongs to: blocks of different lists don't fit together. */
@@ -96,12 +95,12 @@ export class StoredDialogs {
     for (const [block, uins] of blocks.entries()) for (const uin of uins) this.#blockOf.set(uin, block);
   }
 
-  #scheduleWrite(block: number): void {
+  #scheduleWrite(block: number, delayMs = saveDelayMs): void {
     this.#changed.add(block);
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined;
       void this.#write();
-    }, saveDelayMs);
+    }, delayMs);
   }
 
   /** Writes a few blocks at a time, so that the page can handle input in between. */
@@ -112,7 +111,17 @@ export class StoredDialogs {
       const blocks = [...this.#changed].sort((a, b) => b - a).slice(0, maxBlocksPerWrite);
       for (const block of blocks) this.#changed.delete(block);
       const texts = Object.fromEntries(blocks.map((block) => [nameOf(block), this.#textOf(block)]));
-      await within(saveTimeoutMs, this.#list.root.Storage.COMMON.saveTogether(texts));
+      const list = this.#blocks;
+      try {
+        await this.#list.root.Storage.COMMON.saveTogether(texts);
+      } catch (failure) {
+        console.error(`The list of dialogs can't be stored yet: ${failure}`);
+        // The list was replaced, or the user has logged out.
+        if (this.#blocks !== list) continue;
+        // The first block must not be written before these: it would make their stored versions valid.
+        for (const block of blocks) this.#scheduleWrite(block, retryDelayMs);
+        break;
+      }
     }
     this.#isWriting = false;
   }
