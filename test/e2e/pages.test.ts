@@ -404,45 +404,6 @@ test("recovers pages from refusals, double keys and lost connections", async (t)
     assert.equal(await kind.inputValue(), String(CMD.confType.HIDDEN));
   });
 
-<<<<<<< HEAD
-  await page.locator("#btn_MainMenu").click();
-  await page.locator("#menuUserProfile").click();
-  const email = page.locator("#upEmail input");
-  await email.fill("ann@example.org");
-  await page.locator("#upBirthday input").fill("6.6.80");
-  await page.keyboard.press("Enter");
-  // A signal doesn't open its dialog over unsaved changes.
-  await page.locator("#UserProfile h3").first().click();
-  server.say("boris", "ann", "", CMD.msgType.BEEP);
-  await page.locator("#dialogsListDialogs .ov-badge", { hasText: "2" }).waitFor({ state: "attached" });
-  for (const code of [CMD.cs_set_uin_foto, CMD.cs_get_uin_foto]) server.lose(code);
-  server.lose(CMD.cs_ping2, 9);
-  await client.chooseFiles("#uploadPhoto", fileURLToPath(new URL("../../demo/pictures/ann.jpg", import.meta.url)));
-  await page.locator(".ov-profile-picture img").waitFor();
-  await reconnect(client, () => {
-    server.cut("ann");
-    server.faults.clear();
-  });
-  await page.locator("#saveProfile").click();
-  await page.getByText("Changes were saved").waitFor();
-  await openPage(client, "UserProfile");
-  await page.waitForFunction(() =>
-    document.querySelector<HTMLInputElement>("#upEmail input")?.value.startsWith("ann@"),
-  );
-  await page.locator(".ov-profile-picture img").waitFor();
-  assert.equal(await page.locator("#upBirthday input").inputValue(), "06.06.1980");
-  // The removal of the picture is confirmed by the server.
-  const clearPicture = async () => {
-    await page.getByRole("button", { name: "Clear photo" }).click();
-    await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
-  };
-  server.refuse(CMD.cs_set_uin_foto, 33);
-  await clearPicture();
-  await page.getByRole("alertdialog").filter({ hasText: "#33" }).getByRole("button").click();
-  await page.locator(".ov-profile-picture img").waitFor();
-  await clearPicture();
-  await page.getByText("Photo deleted").waitFor();
-=======
   await step(t, "requests a lost list again", async () => {
     const asked = server.lose(CMD.cs_get_channels_list);
     await page.locator("#channelManager").click();
@@ -496,12 +457,11 @@ test("recovers pages from refusals, double keys and lost connections", async (t)
     };
     server.refuse(CMD.cs_set_uin_foto, 33);
     await clearPicture();
-    await page.locator("vaadin-notification-card").filter({ hasText: "#33" }).getByRole("button").click();
+    await page.getByRole("alertdialog").filter({ hasText: "#33" }).getByRole("button").click();
     await page.locator(".ov-profile-picture img").waitFor();
     await clearPicture();
     await page.getByText("Photo deleted").waitFor();
   });
->>>>>>> a8706f38 (Name the scenes of long tests of pages and the window)
 });
 
 test("changes the password without ending the session", async (t) => {

@@ -12,10 +12,8 @@ import { startServer } from "../../demo/server.ts";
 import { until } from "../until.ts";
 import { type Client, startClient, startHost } from "./fixtures/client.ts";
 import { loggedIn, logIn } from "./fixtures/session.ts";
-import { BORIS, card, holds, input, message, messages, open, write } from "./fixtures/talk.ts";
-=======
 import { step } from "./fixtures/step.ts";
-import { BORIS, holds, input, message, messages, open, write } from "./fixtures/talk.ts";
+import { BORIS, card, holds, input, message, messages, open, write } from "./fixtures/talk.ts";
 
 /** Returns the host's messages during an action, up to the expected one. */
 async function told(client: Client, last: HostMessage[0], during: () => unknown): Promise<HostMessage[]> {
