@@ -13,7 +13,7 @@ import { log, warn } from "./service/quorlConsole.ts";
  */
 
 /** The first of the ports that are tried. */
-const firstPort = 32019;
+const startLocalPort = 32019;
 const answerTimeoutMs = 5000;
 
 interface PidFile {
@@ -97,7 +97,7 @@ export async function listenForStarts(
   });
   // On a computer that many users share, each with their own client, the first ports may all be in use.
   const isListening =
-    (await listenFrom(server, firstPort, 10, "127.0.0.1")) || (await listenFrom(server, 0, 0, "127.0.0.1"));
+    (await listenFrom(server, startLocalPort, 10, "127.0.0.1")) || (await listenFrom(server, 0, 0, "127.0.0.1"));
   if (!isListening) return undefined;
   server.on("error", (failure) => warn(`localSRV: ${failure.message}`));
   const { port } = server.address() as AddressInfo;
