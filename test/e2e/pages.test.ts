@@ -437,9 +437,13 @@ test("recovers pages from refusals, double keys and lost connections", async (t)
     server.say("boris", "ann", "", CMD.msgType.BEEP);
     await page.locator("#dialogsListDialogs .ov-badge", { hasText: "2" }).waitFor({ state: "attached" });
     for (const code of [CMD.cs_set_uin_foto, CMD.cs_get_uin_foto]) server.lose(code);
+    server.lose(CMD.cs_ping2, 9);
     await client.chooseFiles("#uploadPhoto", fileURLToPath(new URL("../../demo/pictures/ann.jpg", import.meta.url)));
     await page.locator(".ov-profile-picture img").waitFor();
-    await reconnect(client, () => server.cut("ann"));
+    await reconnect(client, () => {
+      server.cut("ann");
+      server.faults.clear();
+    });
     await page.locator("#saveProfile").click();
     await page.getByText("Changes were saved").waitFor();
     await openPage(client, "UserProfile");
