@@ -240,7 +240,8 @@ test("adds older messages once, above the visible ones", async () => {
   server.say("boris", "ann", "Still here?");
   await message(ann, "Still here?").waitFor();
   await page.waitForFunction(atEnd);
-  await page.keyboard.press("PageUp");
+  // A resize during the scroll doesn't lead back.
+  await Promise.all([page.keyboard.press("PageUp"), page.setViewportSize({ width: 1000, height: 410 })]);
   await page.locator("#scrollDownButton").waitFor();
   // The end may be visible again in a larger window.
   await page.setViewportSize({ width: 1000, height: 702 });

@@ -182,7 +182,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
     ...writing,
     search: search.open,
     scrollDown: messages.scrollDown,
-    requestOlder: messages.requestOlder,
+    turnPage: messages.turnPage,
     focusMessages: messageKeys(conversation, messages.output, menu, messages.requestOlder),
   });
 }

@@ -25,6 +25,8 @@ interface FrameScroll {
   toEnd(smooth?: boolean): void;
   /** Loads older messages if the first one is in view. For keys, which cause no wheel event. */
   requestOlder(): void;
+  /** Scrolls by almost a whole view: up (-1) or down (1). */
+  turnPage(direction: -1 | 1): void;
 }
 
 /** Keeps the end of the open dialog in view until the user scrolls up, and loads older messages at the top. */
@@ -33,6 +35,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   const frames = renderer.framesList;
   let isFollowing = true;
   let lastTop = 0;
+  let lastHeight = 0;
   let size = "";
   /** The first visible message and its position, while the end is out of view. A resize restores it. */
   let anchor: { message: Element; top: number } | undefined;
@@ -65,6 +68,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
 
   function saveAnchor(frame: MessageFrame): void {
     lastTop = frame.element.scrollTop;
+    lastHeight = frame.element.scrollHeight;
     size = sizeOf(frame);
     const message = isFollowing ? undefined : firstInView(frame);
     anchor = message && { message, top: topOf(message) };
@@ -114,17 +118,18 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     }
     // During a drag, a new layout would move the end of the scroll bar away from the mouse.
     if (!isDragged) collapseDistant(frame);
-    const isUp = scrollTop < lastTop;
     const distance = restOf(frame);
-    if (distance <= nearEndPx) setFollowing(true);
-    else if (isUp) setFollowing(false);
+    // When messages are removed, the frame scrolls up without the user, and is at its end.
+    const isShortened = scrollHeight < lastHeight && distance < atEndPx;
+    const isUp = scrollTop < lastTop && !isShortened;
+    if (isUp && distance > nearEndPx) setFollowing(false);
+    // On the way up nothing changes near the end: after a key, the frame no longer follows (see `turnPage`).
+    if (!isUp && scrollTop !== lastTop && distance <= nearEndPx) setFollowing(true);
     saveAnchor(frame);
     clearTimeout(snapTimer);
     if (!isUp && distance > 0 && distance <= nearEndPx)
       snapTimer = setTimeout(() => isFollowing && toEnd(true), snapDelayMs);
-    // When messages are removed, the frame scrolls up without the user, and is at its end.
-    const wantsMore = wantsOlder || (isUp && distance >= atEndPx);
-    if (scrollTop < nearTopPx && wantsMore && !frame.uploadHistoryTimer) {
+    if (scrollTop < nearTopPx && (wantsOlder || isUp) && !frame.uploadHistoryTimer) {
       frame.uploadHistoryTimer = setTimeout(() => {
         frame.uploadHistoryTimer = null;
       }, pageTimeoutMs);
@@ -144,9 +149,10 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   frames.onResize = (frame) => {
     if (frame !== conversation.frame || !frame.isShown) return;
     size = sizeOf(frame);
-    // Rewrapped lines would push the message that is being read out of view.
     if (isFollowing) moveToEnd(frame);
-    else if (anchor?.message.isConnected) frame.element.scrollTop += topOf(anchor.message) - anchor.top;
+    // Rewrapped lines would push the message that is being read out of view. While the user scrolls up, setting the
+    // position would stop that.
+    else if (!pauseTimer && anchor?.message.isConnected) frame.element.scrollTop += topOf(anchor.message) - anchor.top;
     checkEnd(frame);
   };
   renderer.scrollDown = (id, { smooth = false } = {}) => {
@@ -166,6 +172,19 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     }
   };
 
+  function turnPage(direction: -1 | 1): void {
+    const frame = conversation.frame;
+    if (!frame) return;
+    const { element } = frame;
+    if (direction < 0) {
+      // First, because it stops a running smooth scroll.
+      onScroll(frame, true);
+      // Not only once the end is out of view: a resize before that would return to it.
+      if (element.scrollTop > atEndPx) setFollowing(false);
+    }
+    element.scrollBy({ top: direction * element.clientHeight * 0.85, behavior: "smooth" });
+  }
+
   return {
     get isFollowing() {
       return isFollowing;
@@ -184,6 +203,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     },
     toEnd,
     requestOlder: () => conversation.frame && onScroll(conversation.frame, true),
+    turnPage,
   };
 }
 

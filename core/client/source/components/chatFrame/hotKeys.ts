@@ -20,7 +20,8 @@ interface Parts {
   /** Whether the last message is still being sent, and so isn't among the drawn ones. */
   isSending(): boolean;
   scrollDown(): void;
-  requestOlder(): void;
+  /** Scrolls the messages by almost a whole view: up (-1) or down (1). */
+  turnPage(direction: -1 | 1): void;
   search(): void;
   /** Moves the focus from the input to the messages. */
   focusMessages(): void;
@@ -35,7 +36,7 @@ const passThrough = true;
 /** Registers the hotkeys of the conversation: those of the input, and those that work in the whole window. */
 export function registerHotKeys(conversation: Conversation, parts: Parts): void {
   const { root, input } = conversation;
-  const { send, isSending, search, scrollDown, requestOlder, focusMessages, keepDraft, quotes, sentTexts } = parts;
+  const { send, isSending, search, scrollDown, turnPage, focusMessages, keepDraft, quotes, sentTexts } = parts;
 
   function editLast(): boolean {
     const { dialog, frame } = conversation;
@@ -71,13 +72,6 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     awaitResult();
     const { redirectPartner } = await import("../privateInfo/redirect.ts");
     redirectPartner(root, dialog.number);
-  }
-
-  function turnPage(direction: number): void {
-    // First, because it stops a running smooth scroll.
-    if (direction < 0) requestOlder();
-    const frame = conversation.frame?.element;
-    frame?.scrollBy({ top: direction * frame.clientHeight * 0.85, behavior: "smooth" });
   }
 
   /** Ignores a key that is held down: it may have confirmed or closed a dialog box over the input. */

@@ -19,6 +19,8 @@ interface MessagesArea {
   scrollDown(): void;
   /** Loads older messages if the first one is in view. */
   requestOlder(): void;
+  /** Scrolls by almost a whole view: up (-1) or down (1). */
+  turnPage(direction: -1 | 1): void;
   /** `over` is drawn on top of the messages. */
   draw(over: Content): TemplateResult;
   /** Draws the indicator that older messages are being loaded. */
@@ -155,6 +157,7 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     },
     scrollDown,
     requestOlder: scroll.requestOlder,
+    turnPage: scroll.turnPage,
     draw(over) {
       output.style.setProperty("--ov-no-messages", JSON.stringify(emptyText()));
       return html`<div class="ov-output">
