@@ -256,12 +256,16 @@ test("keeps a card until what it is about opens", async () => {
   const id = server.uin("boris");
   server.push("ann", CMD.sc_tech_message, { Place: 1, ID: id, Text: "L$The server stops at 4" });
   await card(client, "The server stops at 4").waitFor();
+  // Cards stand above the fields of pages and the text of windows.
+  const cards = page.locator("vaadin-notification-card");
+  const { y = 0, height = 0 } = (await cards.nth(2).boundingBox()) ?? {};
+  assert.ok(y + height <= 60, `${y + height}`);
   await card(client, "announcements board").click();
   await page.locator("#BBS").waitFor();
   await open(client, "Boris");
-  await page.locator("vaadin-notification-card").nth(1).waitFor({ state: "detached" });
+  await cards.nth(1).waitFor({ state: "detached" });
   // A name writes no line of its own.
-  const signal = page.locator("vaadin-notification-card").getByRole("button");
+  const signal = cards.getByRole("button");
   assert.equal(await signal.innerText(), "Your password has expired. Click here wants your attention");
   await signal.click();
   await page.locator("#displayNameChatFrame").getByText("expired").waitFor();

@@ -2,6 +2,7 @@ import { html, nothing, render, type TemplateResult } from "lit";
 import { lazyLoad } from "../../modules/ovtools/other/lazy.ts";
 import { limitCombiningMarks, toSingleLine } from "./markup.ts";
 import { scheduleDraw } from "./scheduleDraw.ts";
+import { whenCovered } from "./topLayer.ts";
 import { isUserActive } from "./userActivity.ts";
 
 /** How long a notification stays, in milliseconds: the user may be too busy to see it at once. */
@@ -68,6 +69,8 @@ class CardStack {
   readonly #draw = scheduleDraw(() => this.#drawNow());
   #notification: HTMLElementTagNameMap["vaadin-notification"] | undefined;
   #expiry: ReturnType<typeof setTimeout> | undefined;
+  /** Aborted when the last card is gone. */
+  readonly #closing = new AbortController();
 
   constructor(kind: Card["kind"]) {
     this.#kind = kind;
@@ -112,6 +115,7 @@ class CardStack {
     if (this.#cards.size) return;
     clearTimeout(this.#expiry);
     stacks.delete(this.#kind);
+    this.#closing.abort();
     this.#notification?.close();
   }
 
@@ -120,11 +124,18 @@ class CardStack {
     withNotifications((Notification) => {
       if (this.#notification || !this.#cards.size) return;
       this.#notification = Notification.show(html`${this.#content}`, {
-        position: "top-center",
+        position: "top-end",
         duration: 0,
         assertive: isError,
         ...(isError && { theme: "error" }),
       });
+      // Otherwise the cards would expire behind a window that opens later.
+      const raise = () => {
+        const container = this.#content.closest("vaadin-notification-container");
+        container?.hidePopover();
+        container?.showPopover();
+      };
+      whenCovered(raise, this.#closing.signal);
     });
   }
 
