@@ -531,6 +531,22 @@ test("restores the messages of a cleared dialog with a click or a key", async ()
   assert.equal(await word.isVisible(), false);
 });
 
+test("passes what follows a redirect by key to the open dialog", async () => {
+  await using server = await startServer();
+  server.say("boris", "ann", "Hello!");
+  await using ann = await startClient({ server });
+  const { keyboard } = ann.page;
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  server.hub.store.run("UPDATE people SET presence = 0 WHERE login = 'olena'");
+  await keyboard.press("F6");
+  await ann.page.locator("#redirectWindow").getByText(OLENA).waitFor();
+  await write(ann, `${server.uin("olena")}`);
+  // The window is still fading out.
+  await keyboard.type("Olena will help you");
+  await holds(ann, "Olena will help you");
+});
+
 test("gives the focus to a requested page, and no text to the partner", async (t) => {
   await using server = await startServer();
   server.say("boris", "ann", "Hello!");

@@ -45,6 +45,8 @@ export class PageWindow {
   #releaseKeys = () => {};
   /** Whether the last key in the window was a text key. */
   #isWriting = false;
+  /** The element that had the focus before the window opened. */
+  #focusedBefore: HTMLElement | null = null;
 
   constructor({ id, width, opened, leave, submit, isUnasked = false }: WindowOptions) {
     const dialog = this.#dialog;
@@ -61,8 +63,12 @@ export class PageWindow {
     dialog.addEventListener("pointerdown", () => {
       this.#isWriting = false;
     });
-    dialog.addEventListener("keydown", (event) => {
+    const noteKey = (event: KeyboardEvent) => {
       this.#isWriting = isTextKey(event);
+    };
+    // In the capture phase: a field's own handler may close the window.
+    dialog.addEventListener("keydown", noteKey, { capture: true });
+    dialog.addEventListener("keydown", (event) => {
       // A window that is fading out has already been answered.
       if (!dialog.opened || event.defaultPrevented || event.isComposing) return;
       const isField = event.target instanceof HTMLInputElement && event.target.type !== "checkbox";
@@ -116,13 +122,22 @@ export class PageWindow {
       return;
     }
     endResultWait();
+    this.#focusedBefore = document.activeElement as HTMLElement | null;
     // The dialog element focuses itself first.
     focusSoon(() => dialog.querySelector<HTMLElement>(".ov-form :is(input, textarea)"), 20);
   }
 
   close(): void {
-    // If the user is still typing in the window, the dialog behind it doesn't get the rest.
-    if (this.#isWriting && this.#dialog.contains(document.activeElement)) disableConversationInput();
+    const focused = document.activeElement as HTMLElement | null;
+    if (this.#dialog.contains(focused)) {
+      // If the user is still typing in the window, the dialog behind it doesn't get the rest.
+      if (this.#isWriting) disableConversationInput();
+      else {
+        // While the window fades out, it would swallow what the user types next.
+        focused?.blur();
+        this.#focusedBefore?.focus({ preventScroll: true });
+      }
+    }
     this.#cardController.abort();
     this.#closing.abort();
     this.#releaseKeys();
