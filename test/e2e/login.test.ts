@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
-import { writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { createAuthority } from "../session/certificates.ts";
+import { until } from "../until.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { enter, hurry, loggedIn } from "./fixtures/session.ts";
 
@@ -80,6 +81,30 @@ test("registers and logs in a new user, without the password in the log", async 
   assert.equal(await page.evaluate(() => ovConst.UserInfo.Nick), "Nina");
   assert.match(client.log, /Received from server: /);
   assert.doesNotMatch(client.log, /hush-hush/);
+});
+
+test("keeps shown passwords out of the browser's session files", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  const { page } = client;
+  await page.evaluate(() => {
+    const manager = ovComponents.root.UNIT.ctrlServersManager;
+    const entry = manager.getServerInfoByID(ovConst.ServerInfo.ID ?? "");
+    if (entry) manager.addServerInfo({ ...entry, ServPass: true });
+  });
+  await page.locator("#passwordField .ov-eye").click();
+  await enter(client, "ann", "hush-ann");
+  const serverPassword = page.locator("vaadin-password-field");
+  await serverPassword.locator("[slot=reveal]").click();
+  await serverPassword.locator("input").fill("hush-server");
+  // The browser saves all fields at once, so it must have seen the passwords when this text is on the disk.
+  await page.evaluate(() => document.body.append(Object.assign(document.createElement("input"), { id: "saved" })));
+  await page.locator("#saved").fill("saved text");
+  const folder = join(client.profile, "browser/Default/Sessions");
+  // Texts are stored in UTF-16, at any offset.
+  const read = () => readdirSync(folder).map((name) => readFileSync(join(folder, name), "latin1").replaceAll("\0", ""));
+  const stored = await until("the text on the disk", () => read().find((text) => text.includes("saved text")));
+  assert.doesNotMatch(stored, /hush/);
 });
 
 /** Enables TLS for the only listed server. */

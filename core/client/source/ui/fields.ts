@@ -18,13 +18,16 @@ interface Field {
   refused?: string | undefined;
   /** Hides the text like a password; a button shows it. */
   secret?: boolean;
-  autocomplete?: string;
   /** Shown at the end of the input. */
   mark?: Content;
   change(value: string): void;
   key?(event: KeyboardEvent): void;
 }
 
+/**
+ * A field for a text or a secret. Without autocomplete="off", Chromium would store the text on the disk, even that of a
+ * password that is shown.
+ */
 export function textField(field: Field): TemplateResult {
   const { id, label, refused, secret, mark = nothing } = field;
   return html`<div id=${id} class="ov-field" ?data-wrong=${refused !== undefined}>
@@ -34,7 +37,7 @@ export function textField(field: Field): TemplateResult {
         id="${id}-input"
         type=${secret ? "password" : "text"}
         .value=${live(field.value)}
-        autocomplete=${ifDefined(field.autocomplete)}
+        autocomplete="off"
         spellcheck="false"
         aria-invalid=${refused !== undefined}
         aria-describedby="${id}-refused"

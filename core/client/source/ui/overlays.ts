@@ -299,6 +299,8 @@ export function askText(question: TextQuestion): Promise<string | null> {
     const field = document.createElement(question.secret ? "vaadin-password-field" : "vaadin-text-field");
     field.label = question.label;
     field.value = question.value ?? "";
+    // Chromium would store the text on the disk, even that of a password that is shown.
+    field.autocomplete = "off";
     field.manualValidation = true;
     const submit = () => {
       const refused = field.value.trim() ? question.refuse?.(field.value) : true;

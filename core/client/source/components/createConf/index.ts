@@ -201,7 +201,6 @@ export function createView(root: RootScope): View<"CreateConf"> {
         label: ovService.Lang(label),
         value: form[name],
         secret: name === "password",
-        autocomplete: "off",
         change(value) {
           form[name] = value;
         },
@@ -240,7 +239,6 @@ export function createView(root: RootScope): View<"CreateConf"> {
             id: "crtSearchField",
             label: ovService.Lang(695),
             value: searchText,
-            autocomplete: "off",
             change: find,
             key: searchKeys,
           })}

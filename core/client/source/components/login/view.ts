@@ -75,9 +75,9 @@ export function drawLogin(host: HTMLElement, state: LoginState, actions: LoginAc
 function enterFields(state: LoginState, actions: LoginActions): TemplateResult {
   // The help button is next to the login field, but the Tab key moves from the login to the password first.
   return html`<div class="ov-login-fields">
-    ${field("login", ovService.Lang(1), ovService.Lang(66), state, actions, "username")}
+    ${field("login", ovService.Lang(1), ovService.Lang(66), state, actions)}
     ${state.help ? html`<p class="ov-login-help">${icon("info-circle")}<span>${stripTags(ovService.Lang(175))}</span></p>` : nothing}
-    ${field("password", ovService.Lang(2), ovService.Lang(66), state, actions, "current-password")}
+    ${field("password", ovService.Lang(2), ovService.Lang(66), state, actions)}
     ${toolButton({
       icon: "question-circle-o",
       label: text("login.whatLogin"),
@@ -89,9 +89,9 @@ function enterFields(state: LoginState, actions: LoginActions): TemplateResult {
 
 function registerFields(state: LoginState, actions: LoginActions): TemplateResult {
   const notEmail = state.regEmail ? text("login.notEmail") : ovService.Lang(66);
-  return html`${field("regLogin", ovService.Lang(56), ovService.Lang(581), state, actions, "username")}
-  ${field("regPassword", ovService.Lang(58), ovService.Lang(66), state, actions, "new-password")}
-  ${field("regEmail", ovService.Lang(59), notEmail, state, actions, "email")}`;
+  return html`${field("regLogin", ovService.Lang(56), ovService.Lang(581), state, actions)}
+  ${field("regPassword", ovService.Lang(58), ovService.Lang(66), state, actions)}
+  ${field("regEmail", ovService.Lang(59), notEmail, state, actions)}`;
 }
 
 function serverRow({ servers, server }: LoginState, actions: LoginActions): TemplateResult {
@@ -115,7 +115,6 @@ function field(
   refused: string,
   state: LoginState,
   actions: LoginActions,
-  autocomplete: string,
 ): TemplateResult {
   const isSecret = name === "password" || name === "regPassword";
   return textField({
@@ -124,7 +123,6 @@ function field(
     value: state[name],
     refused: state.wrong.has(name) ? refused : undefined,
     secret: isSecret,
-    autocomplete,
     mark: isSecret
       ? html`<span class="ov-login-keys">${state.capsLock ? html`<b>CAPS</b>` : nothing}${state.keyboard}</span>`
       : nothing,

@@ -53,7 +53,6 @@ export function changePassword(root: RootScope): void {
         label: ovService.Lang(label),
         value: typed[name],
         secret: !isShown,
-        autocomplete: name === "old" ? "current-password" : "new-password",
         change(value) {
           typed[name] = value;
           draw();
