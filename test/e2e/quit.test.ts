@@ -26,7 +26,9 @@ test("quits with Alt+X after a question, even if nothing can be stored", async (
   }, CMD.ce_storage_save);
 
   await page.waitForFunction(() => ovComponents.root.userStorage.hasWriteFailed);
-  await page.keyboard.press("Alt+KeyX");
+  // Pressed in one movement, with Alt held until the end.
+  await page.keyboard.down("Alt");
+  await page.keyboard.press("KeyX");
   await page.getByText("If you quit now, they are lost").waitFor();
   await page.getByText("Exit from chat?").waitFor();
   assert.equal(server.clients("ann").length, 1);

@@ -263,6 +263,14 @@ async function openConfirmation(question: AlertOptions): Promise<boolean> {
     box.addEventListener("confirm", () => {
       confirmed = true;
     });
+    // The kit's buttons ignore Enter while a modifier is held, as after Alt+X, but accept the repeats of a held key.
+    const answerOnEnter = (event: KeyboardEvent) => {
+      if (event.key !== "Enter") return;
+      event.preventDefault();
+      event.stopPropagation();
+      if (!event.repeat) (event.target as HTMLElement).click();
+    };
+    box.addEventListener("keydown", answerOnEnter, { capture: true });
     // While the box fades out, keystrokes are already meant for the page.
     for (const answer of ["confirm", "cancel"] as const) box.addEventListener(answer, releaseKeys);
     box.addEventListener("closed", () => {
