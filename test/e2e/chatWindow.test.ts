@@ -260,8 +260,14 @@ test("keeps a card until what it is about opens", async () => {
   const cards = page.locator("vaadin-notification-card");
   const { y = 0, height = 0 } = (await cards.nth(2).boundingBox()) ?? {};
   assert.ok(y + height <= 60, `${y + height}`);
+  // A window that opens later doesn't cover them.
+  await page.locator("#btn_QrCode").click();
+  const window = page.locator("vaadin-dialog");
+  await window.locator("input:focus").waitFor();
   await card(client, "announcements board").click();
   await page.locator("#BBS").waitFor();
+  await page.keyboard.press("Escape");
+  await window.waitFor({ state: "detached" });
   await open(client, "Boris");
   await cards.nth(1).waitFor({ state: "detached" });
   // A name writes no line of its own.
