@@ -82,8 +82,9 @@ test("finds names whichever of them is written with diacritics", () => {
 test("builds a tree of 20,000 people and ten levels quickly", () => {
   const users = Array.from({ length: 20_000 }, (_, i) => user(i + 100, (i % 1000) + 1));
   const groups = Array.from({ length: 1000 }, (_, i) => group(i + 1, i % 10 ? i : 0)).reverse();
-  const started = performance.now();
+  // In microseconds of CPU time, which other programs don't prolong.
+  const begin = process.cpuUsage();
   const tree = ovService.convertDataToTree([...users, ...groups]);
-  assert.ok(performance.now() - started < 2000);
+  assert.ok(process.cpuUsage(begin).user < 2_000_000);
   assert.equal(tree.length, 100);
 });

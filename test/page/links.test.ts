@@ -55,10 +55,11 @@ test("finds links in the text of markup, and changes nothing else", () => {
 
 test("finds links quickly in long texts that are made to be slow", () => {
   const texts = ["a@", "a.", "(", "<a ", "http://a.bb/", "http://a.bb/ ", "://", `http://a.bb${title}x~`, "&gt;"];
-  const started = performance.now();
+  // In microseconds of CPU time, which other programs don't prolong.
+  const begin = process.cpuUsage();
   for (const text of texts) ovService.ReplaceURLs(trusted(`http://a.bb/${text.repeat(50_000)}x.txt`));
   // An expression that backtracks at every character takes minutes.
-  assert.ok(performance.now() - started < 20_000);
+  assert.ok(process.cpuUsage(begin).user < 20_000_000);
 });
 
 test("never turns names and texts of other people into markup", () => {

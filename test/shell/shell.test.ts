@@ -109,7 +109,8 @@ test("limits embedded pages to opening links", async () => {
     document.body.append(Object.assign(document.createElement("iframe"), { src }));
   }, address);
   const link = client.page.frameLocator("iframe").getByText("Rules");
-  await client.page.waitForTimeout(200);
+  // This timer ends after that of the advert, which was set before it.
+  await link.evaluate(() => new Promise((resolve) => setTimeout(resolve, 200)));
   await link.click();
   await waitForEvent(client, "open", `${address}rules`);
   await client.page.frameLocator("iframe").getByText("Supplier").click();
