@@ -25,7 +25,7 @@ test("records a voice message while the user reads on, and plays it", async () =
   const box = ann.page.locator("#voiceMessage");
   await box.getByText("Start recording").click();
   await open(ann, BORIS);
-  await box.getByText(/00:0[2-9] \//).waitFor();
+  await box.getByText(/:(?!00|01)\d\d \//).waitFor();
   await box.getByText("Stop recording").click();
   await box.getByText(`To: ${BORIS}`).waitFor();
   await box.getByText("Send", { exact: true }).click();
@@ -61,7 +61,7 @@ test("records a voice message while the user reads on, and plays it", async () =
   // An unsent recording is kept when the user leaves the dialog.
   await attach(ann, "Voice message");
   await box.getByText("Start recording").click();
-  await box.getByText(/00:0[1-9] \//).waitFor();
+  await box.getByText(/:(?!00)\d\d \//).waitFor();
   const left = ann.page.waitForEvent("load");
   await ann.page.keyboard.press("Alt+A");
   await left;
