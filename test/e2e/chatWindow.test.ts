@@ -9,6 +9,7 @@ import { startOrganisation } from "../../demo/organisation/start.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn, reconnect, stored } from "./fixtures/session.ts";
+import { step } from "./fixtures/step.ts";
 import { attachFiles, card, choose, message, open, openBroadcast, write } from "./fixtures/talk.ts";
 
 /** Simulated users are silent during the test. */
@@ -31,75 +32,84 @@ async function logInWithTool(client: Client): Promise<void> {
   await row(client.page, "Everyone").waitFor();
 }
 
-test("raises unread counters with messages, and clears them on opening", async () => {
+test("raises unread counters with messages, and clears them on opening", async (t) => {
   await using server = await startOrganisation(quiet);
   await using client = await startClient({ server });
   const { page } = client;
   await logIn(client, "ann");
   await row(page, "Everyone").waitFor();
   const before = await unread(page, "Everyone");
-
-  server.say("maya", EVERYONE, "Is <b>anybody</b> there?");
-  await row(page, "Everyone").getByText("Is <b>anybody</b> there?").waitFor();
-  assert.equal(await unread(page, "Everyone"), before + 1);
-
-  await row(page, "Everyone").click();
-  await openRow(page, "Everyone").waitFor();
-  server.say("maya", EVERYONE, "I see you read this");
-  await row(page, "Everyone").getByText("I see you read this").waitFor();
-  assert.equal(await unread(page, "Everyone"), 0);
-
-  await page.keyboard.press("Control+Tab");
-  await openRow(page, "Everyone").waitFor({ state: "detached" });
-  assert.equal(await page.locator(".ov-rows [aria-selected=true]").count(), 1);
-  server.say("maya", EVERYONE, "And this you don't");
-  await row(page, "Everyone").locator(".ov-badge").getByText("1", { exact: true }).waitFor();
-  // Steps within a short time are stored as one.
-  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 100)));
-  await page.keyboard.press("Control+PageUp");
-  await openRow(page, "Everyone").waitFor();
   const badge = page.locator("#arcChannelsListDialogs .ov-badge");
-  await badge.first().waitFor({ state: "detached" });
 
-  // Messages behind a broadcast stay unread until it is closed.
-  broadcast(server.hub, server.uin("maya"), { people: [server.uin("ann")], type: 0, text: "Lunch!" });
-  await openBroadcast(client);
-  await page.locator("#BroadcastWindow").getByText("Lunch!").waitFor();
-  server.say("maya", EVERYONE, "Are you coming?");
-  await badge.first().waitFor();
-  await page.locator("#closeBroadcast").click();
-  await badge.first().waitFor({ state: "detached" });
+  await step(t, "counts a new message", async () => {
+    server.say("maya", EVERYONE, "Is <b>anybody</b> there?");
+    await row(page, "Everyone").getByText("Is <b>anybody</b> there?").waitFor();
+    assert.equal(await unread(page, "Everyone"), before + 1);
+  });
 
-  // A new conference replaces its form, and the dialog behind the form stays unread.
-  await page.locator("#createChannel").click();
-  server.say("maya", EVERYONE, "Nor this");
-  await badge.first().waitFor();
-  await page.locator("#crtConfName input").fill("Budget");
-  await page.locator("#crtConfCreate").click();
-  await openRow(page, "Budget").waitFor();
-  assert.equal(await unread(page, "Everyone"), 1);
-  await row(page, "Everyone").click();
-  await badge.first().waitFor({ state: "detached" });
+  await step(t, "counts no messages of the open dialog", async () => {
+    await row(page, "Everyone").click();
+    await openRow(page, "Everyone").waitFor();
+    server.say("maya", EVERYONE, "I see you read this");
+    await row(page, "Everyone").getByText("I see you read this").waitFor();
+    assert.equal(await unread(page, "Everyone"), 0);
+  });
 
-  // Messages stay unread while the window has no focus, also after a reconnect.
-  client.order("focus", false);
-  await page.waitForFunction(() => !ovConst.isWindowFocused);
-  server.say("maya", EVERYONE, "Where are you?");
-  await badge.first().waitFor();
-  await reconnect(client, () => server.cut("ann"));
-  server.say("maya", EVERYONE, "Hello?");
-  await badge.getByText("2", { exact: true }).first().waitFor();
-  // A dialog that opens by itself meanwhile stays unread.
-  await page.evaluate(
-    (dialogs) => {
-      for (const dialog of dialogs) ovComponents.root.$broadcast("selectDialog", [dialog]);
-    },
-    [`UIN-${server.uin("maya")}`, `UID-${EVERYONE}`],
-  );
-  await openRow(page, "Everyone").waitFor();
-  assert.equal(await unread(page, "Everyone"), 2);
-  client.order("focus", true);
-  await badge.first().waitFor({ state: "detached" });
+  await step(t, "clears the counter when a key opens the dialog", async () => {
+    await page.keyboard.press("Control+Tab");
+    await openRow(page, "Everyone").waitFor({ state: "detached" });
+    assert.equal(await page.locator(".ov-rows [aria-selected=true]").count(), 1);
+    server.say("maya", EVERYONE, "And this you don't");
+    await row(page, "Everyone").locator(".ov-badge").getByText("1", { exact: true }).waitFor();
+    // Steps within a short time are stored as one.
+    await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 100)));
+    await page.keyboard.press("Control+PageUp");
+    await openRow(page, "Everyone").waitFor();
+    await badge.first().waitFor({ state: "detached" });
+  });
+
+  await step(t, "keeps messages behind a broadcast unread", async () => {
+    broadcast(server.hub, server.uin("maya"), { people: [server.uin("ann")], type: 0, text: "Lunch!" });
+    await openBroadcast(client);
+    await page.locator("#BroadcastWindow").getByText("Lunch!").waitFor();
+    server.say("maya", EVERYONE, "Are you coming?");
+    await badge.first().waitFor();
+    await page.locator("#closeBroadcast").click();
+    await badge.first().waitFor({ state: "detached" });
+  });
+
+  await step(t, "keeps messages behind the form of a new conference unread", async () => {
+    await page.locator("#createChannel").click();
+    server.say("maya", EVERYONE, "Nor this");
+    await badge.first().waitFor();
+    await page.locator("#crtConfName input").fill("Budget");
+    await page.locator("#crtConfCreate").click();
+    await openRow(page, "Budget").waitFor();
+    assert.equal(await unread(page, "Everyone"), 1);
+    await row(page, "Everyone").click();
+    await badge.first().waitFor({ state: "detached" });
+  });
+
+  await step(t, "keeps messages unread while the window has no focus", async () => {
+    client.order("focus", false);
+    await page.waitForFunction(() => !ovConst.isWindowFocused);
+    server.say("maya", EVERYONE, "Where are you?");
+    await badge.first().waitFor();
+    await reconnect(client, () => server.cut("ann"));
+    server.say("maya", EVERYONE, "Hello?");
+    await badge.getByText("2", { exact: true }).first().waitFor();
+    // A dialog that opens by itself meanwhile stays unread.
+    await page.evaluate(
+      (dialogs) => {
+        for (const dialog of dialogs) ovComponents.root.$broadcast("selectDialog", [dialog]);
+      },
+      [`UIN-${server.uin("maya")}`, `UID-${EVERYONE}`],
+    );
+    await openRow(page, "Everyone").waitFor();
+    assert.equal(await unread(page, "Everyone"), 2);
+    client.order("focus", true);
+    await badge.first().waitFor({ state: "detached" });
+  });
 });
 
 test("opens no other dialog while typing when a conference is closed", async () => {
@@ -335,7 +345,7 @@ test("limits the list of dialogs to its part of the window during a login", asyn
   assert.ok(height < 600, `${height} pixels`);
 });
 
-test("moves no row away from a moving mouse", async () => {
+test("moves no row away from a moving mouse", async (t) => {
   await using server = await startServer();
   addConference(server.hub.store, { name: "Alpha", owner: 1, members: [1, 2, 3] });
   await using client = await startClient({ server });
@@ -354,61 +364,72 @@ test("moves no row away from a moving mouse", async () => {
       return setInterval(move, 50) as unknown as number;
     }, type);
   const stopMouse = (hand: number) => page.evaluate((hand) => clearInterval(hand), hand);
-  let hand = await moveMouse();
-  server.say("olena", "ann", "Third");
-  await row(1, "Third").waitFor();
-  await row(0, "Second").waitFor();
-  // Nor does a new conference, which makes the list above longer.
-  const top = async () => (await page.locator("#dialogsListDialogs").boundingBox())?.y ?? 0;
-  const before = await top();
-  const { id: UID } = addConference(server.hub.store, { name: "Beta", owner: 1, members: [] });
-  server.push("ann", CMD.sc_join_txt_channel, { UID, ConfName: "Beta", ConfType: CMD.confType.STANDARD });
-  await page.locator("#channelsListDialogs").getByText("Beta").waitFor();
-  assert.equal(await top(), before);
-
-  // Nor do members who join or leave move a row.
-  await page.locator("#dUID-1").click();
   const member = (at: number, uin: number) => page.locator(`#member-${uin}:nth-child(${at})`);
-  await member(2, 2).waitFor();
-  await page.evaluate(() => {
-    ovComponents.root.$broadcast("changeUserState", [{ UIN: 3, State: 0 }]);
-    ovComponents.root.$broadcast("removeUserFromConf", ["1"]);
+  let hand = await moveMouse();
+
+  await step(t, "keeps the order of dialogs", async () => {
+    server.say("olena", "ann", "Third");
+    await row(1, "Third").waitFor();
+    await row(0, "Second").waitFor();
   });
-  await page.waitForTimeout(1200);
-  assert.ok((await member(1, 1).isVisible()) && (await member(2, 2).isVisible()));
-  await stopMouse(hand);
-  await row(0, "Third").waitFor();
-  await member(1, 3).waitFor();
-  // Enter opens the person selected by keyboard, even if their row has moved.
-  await page.locator("[role=listbox]", { has: member(1, 3) }).focus();
-  await page.keyboard.press("ArrowDown");
-  await page.evaluate(() => void ovComponents.root.$broadcast("removeUserFromConf", ["3"]));
-  await member(1, 2).waitFor();
-  await page.keyboard.press("Enter");
-  await page.locator("#dUIN-2[aria-selected=true]").waitFor();
 
-  // Nor do late search results replace a row.
-  const found = (hasText: string) => page.locator("#Search .ov-item", { hasText });
-  await page.locator("#btn_Search").click();
-  await page.keyboard.type("boris");
-  await found("UIN: 2").waitFor();
-  hand = await moveMouse("wheel");
-  await page.locator("#globalSearch input").fill("olena");
-  await page.waitForTimeout(1200);
-  assert.ok(await found("UIN: 2").isVisible());
-  await stopMouse(hand);
-  await found("UIN: 3").waitFor();
+  await step(t, "adds no row above the dialogs", async () => {
+    const top = async () => (await page.locator("#dialogsListDialogs").boundingBox())?.y ?? 0;
+    const before = await top();
+    const { id: UID } = addConference(server.hub.store, { name: "Beta", owner: 1, members: [] });
+    server.push("ann", CMD.sc_join_txt_channel, { UID, ConfName: "Beta", ConfType: CMD.confType.STANDARD });
+    await page.locator("#channelsListDialogs").getByText("Beta").waitFor();
+    assert.equal(await top(), before);
+  });
 
-  // Nor do the lists in which the recipients of a broadcast are chosen.
-  await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "SendBroadcast" }]));
-  hand = await moveMouse();
-  server.delay(CMD.cs_get_users_list, () => page.waitForTimeout(400));
-  await page.getByText("All registered").click();
-  await page.keyboard.press("ArrowDown");
-  await page.waitForTimeout(800);
-  const third = page.locator(".ov-recipient:nth-child(3)");
-  assert.equal(await third.innerText(), "Common contact list");
-  await stopMouse(hand);
-  await third.getByText("Борис").waitFor();
-  await page.locator(".ov-recipient[data-active]", { hasText: "Common contact list" }).waitFor();
+  await step(t, "keeps the order of members", async () => {
+    await page.locator("#dUID-1").click();
+    await member(2, 2).waitFor();
+    await page.evaluate(() => {
+      ovComponents.root.$broadcast("changeUserState", [{ UIN: 3, State: 0 }]);
+      ovComponents.root.$broadcast("removeUserFromConf", ["1"]);
+    });
+    await page.waitForTimeout(1200);
+    assert.ok((await member(1, 1).isVisible()) && (await member(2, 2).isVisible()));
+    await stopMouse(hand);
+    await row(0, "Third").waitFor();
+    await member(1, 3).waitFor();
+  });
+
+  await step(t, "opens the person selected by keyboard", async () => {
+    // Enter opens the person selected by keyboard, even if their row has moved.
+    await page.locator("[role=listbox]", { has: member(1, 3) }).focus();
+    await page.keyboard.press("ArrowDown");
+    await page.evaluate(() => void ovComponents.root.$broadcast("removeUserFromConf", ["3"]));
+    await member(1, 2).waitFor();
+    await page.keyboard.press("Enter");
+    await page.locator("#dUIN-2[aria-selected=true]").waitFor();
+  });
+
+  await step(t, "keeps search results in place", async () => {
+    const found = (hasText: string) => page.locator("#Search .ov-item", { hasText });
+    await page.locator("#btn_Search").click();
+    await page.keyboard.type("boris");
+    await found("UIN: 2").waitFor();
+    hand = await moveMouse("wheel");
+    await page.locator("#globalSearch input").fill("olena");
+    await page.waitForTimeout(1200);
+    assert.ok(await found("UIN: 2").isVisible());
+    await stopMouse(hand);
+    await found("UIN: 3").waitFor();
+  });
+
+  await step(t, "keeps the recipients of a broadcast in place", async () => {
+    await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "SendBroadcast" }]));
+    hand = await moveMouse();
+    server.delay(CMD.cs_get_users_list, () => page.waitForTimeout(400));
+    await page.getByText("All registered").click();
+    await page.keyboard.press("ArrowDown");
+    await page.waitForTimeout(800);
+    const third = page.locator(".ov-recipient:nth-child(3)");
+    assert.equal(await third.innerText(), "Common contact list");
+    await stopMouse(hand);
+    await third.getByText("Борис").waitFor();
+    await page.locator(".ov-recipient[data-active]", { hasText: "Common contact list" }).waitFor();
+  });
 });

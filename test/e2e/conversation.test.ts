@@ -6,12 +6,14 @@ import { addConference } from "../../demo/conferences.ts";
 import { startServer } from "../../demo/server.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, loggedIn, logIn, reconnect } from "./fixtures/session.ts";
+import { step } from "./fixtures/step.ts";
 import {
   ANN,
   attach,
   attachFiles,
   BORIS,
   choose,
+  confirm,
   input,
   message,
   messages,
@@ -20,7 +22,7 @@ import {
   write,
 } from "./fixtures/talk.ts";
 
-test("syncs marks, replies, edits, reactions and deletions of two people", async () => {
+test("syncs marks, replies, edits, reactions and deletions of two people", async (t) => {
   await using server = await startServer();
   server.say("boris", "ann", "Hello!");
   await using ann = await startClient({ server });
@@ -31,69 +33,88 @@ test("syncs marks, replies, edits, reactions and deletions of two people", async
   });
   await logIn(ann, "ann");
   await open(ann, BORIS);
-  await write(ann, "Tea 🙂 at five?");
   const asked = messages(ann).nth(1);
-  await asked.locator(".messageSend").waitFor();
+
+  await step(t, "shows that a message was sent", async () => {
+    await write(ann, "Tea 🙂 at five?");
+    await asked.locator(".messageSend").waitFor();
+  });
 
   await using boris = await startClient({ server });
   await logIn(boris, "boris");
-  await asked.locator(".messageGot").waitFor();
-  await open(boris, ANN);
-  await asked.locator(".messageRead").waitFor();
-  // Her computer reports its local time, which goes on with the clock.
-  const clock = boris.page.locator(`#userCurrentTime-${server.uin("ann")}`);
-  const [before, after] = await clock.evaluate(async (element, UIN) => {
-    const { now } = Date;
-    const before = element.textContent;
-    Date.now = () => now() + 3_600_000;
-    ovComponents.root.$broadcast("onTypingNotify", [{ UIN }]);
-    await Promise.resolve();
-    Date.now = now;
-    return [before, element.textContent].map((text) => text.trim().slice(0, 2));
-  }, server.uin("ann"));
-  assert.notEqual(after, before);
-
-  await ann.page.keyboard.press("ArrowUp");
-  await asked.locator(".messageText").click();
-  await ann.page.keyboard.press("Escape");
-  assert.equal(await input(ann).inputValue(), "");
-  await ann.page.keyboard.press("ArrowUp");
-  assert.equal(await input(ann).inputValue(), "Tea 🙂 at five?");
-  await write(ann, " Or six?");
   const changed = message(boris, "Or six?");
-  await changed.locator(".emojiSize[alt='🙂']").waitFor();
-  // Esc hides the window if there is nothing to close.
-  const devTools = await ann.page.context().newCDPSession(ann.page);
-  assert.equal((await devTools.send("Browser.getWindowForTarget")).bounds.windowState, "normal");
-
-  await changed.click({ button: "right" });
-  await boris.page.locator(".ov-menu-reactions [value='1F44D']").click();
-  await asked.locator(".emjBlock [code='1F44D']").waitFor();
-  await changed.locator(".emjBlock.mine .emjClick").click();
-  await asked.locator(".emjBlock").waitFor({ state: "detached" });
-
-  await input(boris).press("Control+ArrowUp");
-  await boris.page.keyboard.press("Enter");
-  await boris.page.getByRole("menuitem", { name: "Answer" }).click();
-  await write(boris, "Six.");
   const answer = message(ann, "Six.").locator(".messageText");
-  assert.match(await answer.locator(".quoteMessage").innerText(), /Ann Miller.*\n.*Or six\?/);
 
-  // Enter has answered a question, and is still held down.
-  await input(ann).fill("And n");
-  await input(ann).blur();
-  await ann.page.keyboard.down("Enter");
-  await input(ann).focus();
-  await ann.page.keyboard.down("Enter");
-  await ann.page.keyboard.up("Enter");
-  assert.equal(await input(ann).inputValue(), "And n");
-  await choose(ann, asked, "Delete");
-  // The second click of a double click on the entry doesn't answer the question.
-  await ann.page.getByRole("button", { name: "Delete" }).dispatchEvent("click", { detail: 2 });
-  // Enter answers it immediately.
-  await ann.page.keyboard.press("Enter");
-  await boris.page.locator(".messageUser .msgWrap").waitFor({ state: "detached" });
-  assert.deepEqual(await messages(ann).locator(".messageText").allInnerTexts(), ["Hello!", await answer.innerText()]);
+  await step(t, "shows that it was received, then read", async () => {
+    await asked.locator(".messageGot").waitFor();
+    await open(boris, ANN);
+    await asked.locator(".messageRead").waitFor();
+  });
+
+  await step(t, "shows the partner's local time", async () => {
+    // Her computer reports its local time, which goes on with the clock.
+    const clock = boris.page.locator(`#userCurrentTime-${server.uin("ann")}`);
+    const [before, after] = await clock.evaluate(async (element, UIN) => {
+      const { now } = Date;
+      const before = element.textContent;
+      Date.now = () => now() + 3_600_000;
+      ovComponents.root.$broadcast("onTypingNotify", [{ UIN }]);
+      await Promise.resolve();
+      Date.now = now;
+      return [before, element.textContent].map((text) => text.trim().slice(0, 2));
+    }, server.uin("ann"));
+    assert.notEqual(after, before);
+  });
+
+  await step(t, "edits the last message with the up arrow", async () => {
+    await ann.page.keyboard.press("ArrowUp");
+    await asked.locator(".messageText").click();
+    await ann.page.keyboard.press("Escape");
+    assert.equal(await input(ann).inputValue(), "");
+    await ann.page.keyboard.press("ArrowUp");
+    assert.equal(await input(ann).inputValue(), "Tea 🙂 at five?");
+    await write(ann, " Or six?");
+    await changed.locator(".emojiSize[alt='🙂']").waitFor();
+    // Esc hides the window if there is nothing to close.
+    const devTools = await ann.page.context().newCDPSession(ann.page);
+    assert.equal((await devTools.send("Browser.getWindowForTarget")).bounds.windowState, "normal");
+  });
+
+  await step(t, "adds and removes a reaction", async () => {
+    await changed.click({ button: "right" });
+    await boris.page.locator(".ov-menu-reactions [value='1F44D']").click();
+    await asked.locator(".emjBlock [code='1F44D']").waitFor();
+    await changed.locator(".emjBlock.mine .emjClick").click();
+    await asked.locator(".emjBlock").waitFor({ state: "detached" });
+  });
+
+  await step(t, "quotes a message chosen by keyboard", async () => {
+    await input(boris).press("Control+ArrowUp");
+    await boris.page.keyboard.press("Enter");
+    await boris.page.getByRole("menuitem", { name: "Answer" }).click();
+    await write(boris, "Six.");
+    assert.match(await answer.locator(".quoteMessage").innerText(), /Ann Miller.*\n.*Or six\?/);
+  });
+
+  await step(t, "sends nothing while Enter is still held down", async () => {
+    // Enter has answered a question, and is still held down.
+    await input(ann).fill("And n");
+    await input(ann).blur();
+    await ann.page.keyboard.down("Enter");
+    await input(ann).focus();
+    await ann.page.keyboard.down("Enter");
+    await ann.page.keyboard.up("Enter");
+    assert.equal(await input(ann).inputValue(), "And n");
+  });
+
+  await step(t, "deletes a message on both sides", async () => {
+    await choose(ann, asked, "Delete");
+    // The second click of a double click on the entry doesn't answer the question.
+    await ann.page.getByRole("button", { name: "Delete" }).dispatchEvent("click", { detail: 2 });
+    await confirm(ann);
+    await boris.page.locator(".messageUser .msgWrap").waitFor({ state: "detached" });
+    assert.deepEqual(await messages(ann).locator(".messageText").allInnerTexts(), ["Hello!", await answer.innerText()]);
+  });
 });
 
 test("restores a draft after a restart, and shows who is typing", async (t) => {
@@ -137,7 +158,7 @@ test("restores a draft after a restart, and shows who is typing", async (t) => {
   await ann.page.waitForFunction(() => document.querySelector("textarea")?.value === "I wanted to say that");
 });
 
-test("adds older messages once, above the visible ones", async () => {
+test("adds older messages once, above the visible ones", async (t) => {
   await using server = await startServer();
   for (let i = 1; i <= 120; i++) server.say("boris", "ann", `number ${i}.`);
   server.say("ann", "olena", "Long ago");
@@ -149,127 +170,150 @@ test("adds older messages once, above the visible ones", async () => {
   await message(ann, "number 120.").waitFor();
   await page.locator(".ov-frame:not([data-away])").hover();
 
-  const first = message(ann, "number 1.");
-  while (!(await first.count())) {
-    const oldest = messages(ann).first();
-    const text = await oldest.innerText();
-    const count = await messages(ann).count();
-    await page.mouse.wheel(0, -100_000);
-    await page.waitForFunction((count) => document.querySelectorAll(".msgWrap").length > count, count);
-    const frame = await page.locator(".ov-output").boundingBox();
-    const place = await message(ann, text.split("\n")[0] ?? "").boundingBox();
-    assert.ok(frame && place && Math.abs(place.y - frame.y) < 120, `${text} went away: ${place?.y}`);
-  }
-  const numbers = await messages(ann).locator(".messageText").allInnerTexts();
-  assert.deepEqual(
-    numbers,
-    Array.from({ length: 120 }, (_, i) => `number ${i + 1}.`),
-  );
-
-  // New messages scroll the dialog only if its end is visible.
-  server.say("boris", "ann", "Are you there?");
-  await message(ann, "Are you there?").waitFor();
   const atEnd = () => {
     const frame = document.querySelector(".ov-frame:not([data-away])") as HTMLElement;
     return frame.scrollHeight - frame.scrollTop - frame.clientHeight < 2;
   };
-  await page.locator("#btn_MainMenu").click();
-  await page.locator("#menuSettings").click();
-  await page.locator("#ChatFrame").waitFor({ state: "hidden" });
-  const change = { Idx: 120, Type: 0, MsgNew: "the last number." };
-  server.say("boris", "ann", JSON.stringify(change), CMD.msgType.TEXT_MODIFY);
-  await page.locator(".msgWrap", { hasText: "the last number." }).waitFor({ state: "attached" });
-  await page.locator("#btn_MainMenu").click();
-  await page.locator("#ChatFrame").waitFor();
-  assert.equal(await page.evaluate(atEnd), false);
-  // Nor are the messages below marked as read.
-  const marks = "SELECT read FROM members WHERE uin = ?";
-  assert.equal(server.hub.store.row<{ read: number }>(marks, server.uin("ann"))?.read, 120);
-  const unread = page.locator(`#dUIN-${server.uin("boris")} .ov-badge`);
-  await unread.waitFor();
-  await page.locator("#scrollDownButton").click();
-  await page.locator("#scrollDownButton").waitFor({ state: "hidden" });
-  await unread.waitFor({ state: "detached" });
-  server.say("boris", "ann", "Hello?");
-  await message(ann, "Hello?").waitFor();
-  await page.waitForFunction(atEnd);
-  // Text stays under the mouse while it is selected.
-  const place = () => message(ann, "Hello?").boundingBox();
-  await message(ann, "Hello?").hover();
-  await page.mouse.down();
-  const before = await place();
-  await server.flood("boris", "ann", 30, 12);
-  await message(ann, "message 12").waitFor();
-  assert.deepEqual(await place(), before);
-  await page.mouse.up();
-  await page.waitForFunction(atEnd);
-  const entry = page.getByRole("menuitem", { name: "Mention" });
-  server.say("ann", "boris", "Soon");
-  server.say("boris", "ann", "Then I wait");
-  await message(ann, "Then I wait").waitFor();
-  await page.waitForFunction(atEnd);
-  await page.locator("._messageUserName:visible").last().click();
-  await page.mouse.move(0, 0);
-  const shown = await entry.boundingBox();
-  server.say("boris", "ann", "Where?");
-  await message(ann, "Where?").waitFor();
-  await page.waitForFunction(atEnd);
-  assert.deepEqual(await entry.boundingBox(), shown);
-  await page.keyboard.press("Escape");
-  // A message that arrives while the user scrolls up doesn't scroll to the end.
-  await page.locator(".ov-frame:not([data-away])").hover();
-  const talk = server.flood("boris", "ann", 30, 12);
-  for (let turns = 0; turns < 8; turns++) await page.mouse.wheel(0, -100);
-  await talk;
-  // Sending anything scrolls to the end.
-  await page.locator("#scrollDownButton").waitFor();
-  await attach(ann, "Code");
-  await page.getByRole("textbox", { name: "Code" }).fill("go();");
-  await page.locator("#codeSnippet").getByRole("button", { name: "Send" }).click();
-  await message(ann, "go();").waitFor();
-  await page.waitForFunction(atEnd);
-  await page.locator(".ov-frame:not([data-away])").hover();
-  for (let turns = 0; turns < 8; turns++) await page.mouse.wheel(0, -100);
-  await page.locator("#scrollDownButton").waitFor();
-  await attachFiles(ann, "File", import.meta.filename);
-  await message(ann, "conversation.test.ts").waitFor();
-  await page.waitForFunction(atEnd);
-  await page.setViewportSize({ width: 1000, height: 400 });
-  await page.waitForFunction(atEnd);
-  // Keyboard scrolling works after messages have moved.
-  server.say("boris", "ann", "Still here?");
-  await message(ann, "Still here?").waitFor();
-  await page.waitForFunction(atEnd);
-  // A resize during the scroll doesn't lead back.
-  await Promise.all([page.keyboard.press("PageUp"), page.setViewportSize({ width: 1000, height: 410 })]);
-  await page.locator("#scrollDownButton").waitFor();
-  // The end may be visible again in a larger window.
-  await page.setViewportSize({ width: 1000, height: 702 });
-  await page.locator("#scrollDownButton").waitFor({ state: "hidden" });
-  // The text needs fewer lines on a page with the width of the window.
-  server.say("boris", "ann", "word ".repeat(30));
-  await message(ann, "word word").waitFor();
-  await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "Settings" }]));
-  await page.locator("#ChatFrame").waitFor({ state: "hidden" });
-  await open(ann, BORIS);
-  assert.ok(await page.evaluate(atEnd));
 
-  // A cleared dialog stays empty, although its beginning is visible.
-  await page.locator("#btnTopContextMenu").click();
-  await page.getByRole("menuitem", { name: "Clear chat window" }).click();
-  await messages(ann).first().waitFor({ state: "detached" });
-  await page.waitForTimeout(500);
-  assert.equal(await messages(ann).count(), 0);
-  // Loading the history again begins with its end.
-  await page.locator(".ov-frame:not([data-away])").hover();
-  await page.mouse.wheel(0, -100);
-  await message(ann, "Hello?").waitFor();
-  await page.waitForFunction(atEnd);
-  // Nor is the dialog empty if the history is turned off.
-  await page.evaluate(() => void Object.assign(ovConst.ClientSettings, { SysEventsLoadHistoryType: 0 }));
-  await open(ann, OLENA);
-  await page.getByRole("button", { name: "Show earlier messages" }).click();
-  await message(ann, "Long ago").waitFor();
+  await step(t, "adds older messages above the visible ones", async () => {
+    const first = message(ann, "number 1.");
+    while (!(await first.count())) {
+      const oldest = messages(ann).first();
+      const text = await oldest.innerText();
+      const count = await messages(ann).count();
+      await page.mouse.wheel(0, -100_000);
+      await page.waitForFunction((count) => document.querySelectorAll(".msgWrap").length > count, count);
+      const frame = await page.locator(".ov-output").boundingBox();
+      const place = await message(ann, text.split("\n")[0] ?? "").boundingBox();
+      assert.ok(frame && place && Math.abs(place.y - frame.y) < 120, `${text} went away: ${place?.y}`);
+    }
+    const numbers = await messages(ann).locator(".messageText").allInnerTexts();
+    assert.deepEqual(
+      numbers,
+      Array.from({ length: 120 }, (_, i) => `number ${i + 1}.`),
+    );
+  });
+
+  await step(t, "scrolls to new messages only if the end is visible", async () => {
+    server.say("boris", "ann", "Are you there?");
+    await message(ann, "Are you there?").waitFor();
+    await page.locator("#btn_MainMenu").click();
+    await page.locator("#menuSettings").click();
+    await page.locator("#ChatFrame").waitFor({ state: "hidden" });
+    const change = { Idx: 120, Type: 0, MsgNew: "the last number." };
+    server.say("boris", "ann", JSON.stringify(change), CMD.msgType.TEXT_MODIFY);
+    await page.locator(".msgWrap", { hasText: "the last number." }).waitFor({ state: "attached" });
+    await page.locator("#btn_MainMenu").click();
+    await page.locator("#ChatFrame").waitFor();
+    assert.equal(await page.evaluate(atEnd), false);
+    // Nor are the messages below marked as read.
+    const marks = "SELECT read FROM members WHERE uin = ?";
+    assert.equal(server.hub.store.row<{ read: number }>(marks, server.uin("ann"))?.read, 120);
+    const unread = page.locator(`#dUIN-${server.uin("boris")} .ov-badge`);
+    await unread.waitFor();
+    await page.locator("#scrollDownButton").click();
+    await page.locator("#scrollDownButton").waitFor({ state: "hidden" });
+    await unread.waitFor({ state: "detached" });
+    server.say("boris", "ann", "Hello?");
+    await message(ann, "Hello?").waitFor();
+    await page.waitForFunction(atEnd);
+  });
+
+  await step(t, "keeps text in place while it is selected", async () => {
+    const place = () => message(ann, "Hello?").boundingBox();
+    await message(ann, "Hello?").hover();
+    await page.mouse.down();
+    const before = await place();
+    await server.flood("boris", "ann", 30, 12);
+    await message(ann, "message 12").waitFor();
+    assert.deepEqual(await place(), before);
+    await page.mouse.up();
+    await page.waitForFunction(atEnd);
+  });
+
+  await step(t, "keeps an open menu in place", async () => {
+    const entry = page.getByRole("menuitem", { name: "Mention" });
+    server.say("ann", "boris", "Soon");
+    server.say("boris", "ann", "Then I wait");
+    await message(ann, "Then I wait").waitFor();
+    await page.waitForFunction(atEnd);
+    await page.locator("._messageUserName:visible").last().click();
+    await page.mouse.move(0, 0);
+    const shown = await entry.boundingBox();
+    server.say("boris", "ann", "Where?");
+    await message(ann, "Where?").waitFor();
+    await page.waitForFunction(atEnd);
+    assert.deepEqual(await entry.boundingBox(), shown);
+    await page.keyboard.press("Escape");
+  });
+
+  await step(t, "stays where the user scrolls when messages arrive", async () => {
+    await page.locator(".ov-frame:not([data-away])").hover();
+    const talk = server.flood("boris", "ann", 30, 12);
+    for (let turns = 0; turns < 8; turns++) await page.mouse.wheel(0, -100);
+    await talk;
+  });
+
+  await step(t, "scrolls to the end when something is sent", async () => {
+    await page.locator("#scrollDownButton").waitFor();
+    await attach(ann, "Code");
+    await page.getByRole("textbox", { name: "Code" }).fill("go();");
+    await page.locator("#codeSnippet").getByRole("button", { name: "Send" }).click();
+    await message(ann, "go();").waitFor();
+    await page.waitForFunction(atEnd);
+    await page.locator(".ov-frame:not([data-away])").hover();
+    for (let turns = 0; turns < 8; turns++) await page.mouse.wheel(0, -100);
+    await page.locator("#scrollDownButton").waitFor();
+    await attachFiles(ann, "File", import.meta.filename);
+    await message(ann, "conversation.test.ts").waitFor();
+    await page.waitForFunction(atEnd);
+    await page.setViewportSize({ width: 1000, height: 400 });
+    await page.waitForFunction(atEnd);
+  });
+
+  await step(t, "scrolls by keyboard after messages have moved", async () => {
+    server.say("boris", "ann", "Still here?");
+    await message(ann, "Still here?").waitFor();
+    await page.waitForFunction(atEnd);
+    // A resize during the scroll doesn't lead back.
+    await Promise.all([page.keyboard.press("PageUp"), page.setViewportSize({ width: 1000, height: 410 })]);
+    await page.locator("#scrollDownButton").waitFor();
+  });
+
+  await step(t, "finds the end in view after a resize", async () => {
+    // The end may be visible again in a larger window.
+    await page.setViewportSize({ width: 1000, height: 702 });
+    await page.locator("#scrollDownButton").waitFor({ state: "hidden" });
+    // The text needs fewer lines on a page with the width of the window.
+    server.say("boris", "ann", "word ".repeat(30));
+    await message(ann, "word word").waitFor();
+    await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "Settings" }]));
+    await page.locator("#ChatFrame").waitFor({ state: "hidden" });
+    await open(ann, BORIS);
+    assert.ok(await page.evaluate(atEnd));
+  });
+
+  await step(t, "keeps a cleared dialog empty", async () => {
+    await page.locator("#btnTopContextMenu").click();
+    await page.getByRole("menuitem", { name: "Clear chat window" }).click();
+    await messages(ann).first().waitFor({ state: "detached" });
+    await page.waitForTimeout(500);
+    assert.equal(await messages(ann).count(), 0);
+  });
+
+  await step(t, "loads the history again from its end", async () => {
+    await page.locator(".ov-frame:not([data-away])").hover();
+    await page.mouse.wheel(0, -100);
+    await message(ann, "Hello?").waitFor();
+    await page.waitForFunction(atEnd);
+  });
+
+  await step(t, "offers earlier messages if the history is turned off", async () => {
+    await page.evaluate(() => void Object.assign(ovConst.ClientSettings, { SysEventsLoadHistoryType: 0 }));
+    await open(ann, OLENA);
+    await page.getByRole("button", { name: "Show earlier messages" }).click();
+    await message(ann, "Long ago").waitFor();
+  });
 });
 
 test("loses and doubles no message if the connection breaks while sending", async (t) => {
