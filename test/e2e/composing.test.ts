@@ -4,9 +4,10 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
-import { ANN, attach, BORIS, card, choose, holds, input, message, open } from "./fixtures/talk.ts";
+import { step } from "./fixtures/step.ts";
+import { ANN, attach, BORIS, choose, confirm, holds, input, message, open } from "./fixtures/talk.ts";
 
-test("inserts phrases, emoji and code at the caret", async () => {
+test("inserts phrases, emoji and code at the caret", async (t) => {
   await using server = await startServer();
   server.say("boris", "ann", "Hello!");
   await using ann = await startClient({ server });
@@ -14,110 +15,128 @@ test("inserts phrases, emoji and code at the caret", async () => {
   await open(ann, BORIS);
   const { keyboard } = ann.page;
 
-  server.lose(CMD.cs_get_msgtemplates);
-  await attach(ann, "Quick message", "Edit phrases");
-  const phrase = ann.page.locator("#quickPhrases input[name='2']");
-  await phrase.fill("a <b> & c");
-  server.refuse(CMD.cs_update_msgtemplates, 5);
-  await phrase.press("Enter");
-  await card(ann, "announcements board").click();
-  await ann.page.locator("#quickPhrases").getByText("On the server:").waitFor();
-  await phrase.press("Enter");
-  await phrase.waitFor({ state: "detached" });
-  await input(ann).fill("So , right?");
-  for (let steps = 0; steps < 8; steps++) await keyboard.press("ArrowLeft");
-  await keyboard.press("Alt+1"); // an empty one
-  await keyboard.press("Alt+2");
-  await ann.page.locator("#smileysButton").click();
-  await ann.page.locator("#smilesWindow [value='😃']").click();
-  await holds(ann, "So a <b> & c😃, right?");
-  await keyboard.press("Enter");
-  await ann.page.locator("#smilesWindow").waitFor({ state: "detached" });
-
-  // After closing the menu, keystrokes go to the message again, also a space.
-  const entry = ann.page.getByRole("menuitem", { name: "Code" });
-  await ann.page.locator("#clipPopupButton").click();
-  await entry.waitFor();
-  await keyboard.press("Escape");
-  await entry.waitFor({ state: "detached" });
-  await keyboard.type(" so");
-  await holds(ann, " so");
-
-  // A very long line doesn't block the window.
-  await ann.page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
-  await ann.page.evaluate((text) => navigator.clipboard.writeText(text), "слово ".repeat(50_000));
-  await input(ann).press("Control+v");
-  await keyboard.press("Enter");
-  await message(ann, "слово слово").waitFor();
-
-  // Esc closes the emoji picker, but not the edit.
-  await choose(ann, message(ann, "right?"), "Modify message");
-  await ann.page.locator("#smileysButton").click();
-  await ann.page.locator("#smilesWindow [value='😃']").first().click();
-  await keyboard.press("Escape");
-  await ann.page.locator("#smilesWindow").waitFor({ state: "detached" });
-  await holds(ann, "So a <b> & c😃, right?😃");
-  await keyboard.press("Escape");
-  await holds(ann, "");
-
-  // Selected text is copied with its emoji, and without the colours of the dark theme.
-  await ann.page.evaluate(() => document.body.classList.add("dark"));
-  await message(ann, "right?").locator(".messageText").click({ clickCount: 3 });
-  await keyboard.press("Control+c");
-  const copied = await ann.page.evaluate(async () => {
-    const [item] = await navigator.clipboard.read();
-    return [...(item?.types ?? []), (await navigator.clipboard.readText()).trim()];
+  await step(t, "stores phrases although the server refuses them at first", async () => {
+    server.lose(CMD.cs_get_msgtemplates);
+    await attach(ann, "Quick message", "Edit phrases");
+    const phrase = ann.page.locator("#quickPhrases input[name='2']");
+    await phrase.fill("a <b> & c");
+    server.refuse(CMD.cs_update_msgtemplates, 5);
+    await phrase.press("Enter");
+    await ann.page.getByRole("alertdialog").getByText("announcements board").waitFor();
+    await confirm(ann);
+    await ann.page.locator("#quickPhrases").getByText("On the server:").waitFor();
+    await phrase.press("Enter");
+    await phrase.waitFor({ state: "detached" });
   });
-  assert.deepEqual(copied, ["text/plain", "So a <b> & c😃, right?"]);
 
-  await attach(ann, "Code");
-  const area = ann.page.getByRole("textbox", { name: "Code" });
-  const paste = (code: string) =>
-    area.evaluate((area, code) => {
-      area.focus();
-      const clipboardData = new DataTransfer();
-      clipboardData.setData("text/plain", code);
-      area.dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
-    }, code);
-  // Pasting a whole file is quick, and can be undone in one step.
-  const began = performance.now();
-  await paste("  a < b;\n".repeat(5000));
-  assert.equal((await area.inputValue()).length, 35_000);
-  await keyboard.press("Control+z");
-  assert.ok(performance.now() - began < 20_000);
-  await paste("    if (a) {\r\n      b();\r\n \r\n    }");
+  await step(t, "inserts phrases and emoji at the caret", async () => {
+    await input(ann).fill("So , right?");
+    for (let steps = 0; steps < 8; steps++) await keyboard.press("ArrowLeft");
+    await keyboard.press("Alt+1"); // an empty one
+    await keyboard.press("Alt+2");
+    await ann.page.locator("#smileysButton").click();
+    await ann.page.locator("#smilesWindow [value='😃']").click();
+    await holds(ann, "So a <b> & c😃, right?");
+    await keyboard.press("Enter");
+    await ann.page.locator("#smilesWindow").waitFor({ state: "detached" });
+  });
+
+  await step(t, "returns the keyboard to the input when a menu is closed", async () => {
+    // After closing the menu, keystrokes go to the message again, also a space.
+    const entry = ann.page.getByRole("menuitem", { name: "Code" });
+    await ann.page.locator("#clipPopupButton").click();
+    await entry.waitFor();
+    await keyboard.press("Escape");
+    await entry.waitFor({ state: "detached" });
+    await keyboard.type(" so");
+    await holds(ann, " so");
+  });
+
+  await step(t, "sends a very long line without blocking the window", async () => {
+    await ann.page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+    await ann.page.evaluate((text) => navigator.clipboard.writeText(text), "слово ".repeat(50_000));
+    await input(ann).press("Control+v");
+    await keyboard.press("Enter");
+    await message(ann, "слово слово").waitFor();
+  });
+
+  await step(t, "closes the emoji picker on Esc, but not the edit", async () => {
+    await choose(ann, message(ann, "right?"), "Modify message");
+    await ann.page.locator("#smileysButton").click();
+    await ann.page.locator("#smilesWindow [value='😃']").first().click();
+    await keyboard.press("Escape");
+    await ann.page.locator("#smilesWindow").waitFor({ state: "detached" });
+    await holds(ann, "So a <b> & c😃, right?😃");
+    await keyboard.press("Escape");
+    await holds(ann, "");
+  });
+
+  await step(t, "copies text with its emoji, but without colours", async () => {
+    await ann.page.evaluate(() => document.body.classList.add("dark"));
+    await message(ann, "right?").locator(".messageText").click({ clickCount: 3 });
+    await keyboard.press("Control+c");
+    const copied = await ann.page.evaluate(async () => {
+      const [item] = await navigator.clipboard.read();
+      return [...(item?.types ?? []), (await navigator.clipboard.readText()).trim()];
+    });
+    assert.deepEqual(copied, ["text/plain", "So a <b> & c😃, right?"]);
+  });
+
   const code = "if (a) {\n  b();\n\n}";
-  // Unsent code is still in the window.
-  await keyboard.press("Escape");
-  await area.waitFor({ state: "detached" });
-  await attach(ann, "Code");
-  assert.equal(await area.inputValue(), code);
-  await ann.page.locator("#codeSnippet").getByRole("button", { name: "Send" }).click();
+  await step(t, "keeps unsent code when the window is closed", async () => {
+    await attach(ann, "Code");
+    const area = ann.page.getByRole("textbox", { name: "Code" });
+    const paste = (code: string) =>
+      area.evaluate((area, code) => {
+        area.focus();
+        const clipboardData = new DataTransfer();
+        clipboardData.setData("text/plain", code);
+        area.dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
+      }, code);
+    // Pasting a whole file is quick, and can be undone in one step.
+    const began = performance.now();
+    await paste("  a < b;\n".repeat(5000));
+    assert.equal((await area.inputValue()).length, 35_000);
+    await keyboard.press("Control+z");
+    assert.ok(performance.now() - began < 20_000);
+    await paste("    if (a) {\r\n      b();\r\n \r\n    }");
+    // Unsent code is still in the window.
+    await keyboard.press("Escape");
+    await area.waitFor({ state: "detached" });
+    await attach(ann, "Code");
+    assert.equal(await area.inputValue(), code);
+    await ann.page.locator("#codeSnippet").getByRole("button", { name: "Send" }).click();
+  });
 
-  await using boris = await startClient({ server });
-  await logIn(boris, "boris");
-  await open(boris, ANN);
-  assert.equal(await message(boris, "if (a)").locator("pre").innerText(), code);
+  await step(t, "shows the code as it was written", async () => {
+    await using boris = await startClient({ server });
+    await logIn(boris, "boris");
+    await open(boris, ANN);
+    assert.equal(await message(boris, "if (a)").locator("pre").innerText(), code);
+  });
 
-  // Phrases are stored on the server for all devices.
   await using phone = await startClient({ server });
   await logIn(phone, "ann");
   await open(phone, BORIS);
-  await input(phone).press("Alt+2");
-  await holds(phone, "a <b> & c");
 
-  // Changing a phrase there doesn't revert one that was changed here.
-  for (const [client, number] of [[ann, 3] as const, [phone, 4] as const]) {
-    await attach(client, "Quick message", "Edit phrases");
-    const field = client.page.locator(`#quickPhrases input[name='${number}']`);
-    await field.fill(`phrase ${number}`);
-    const hasHeard = () =>
-      document.querySelector<HTMLInputElement>("#quickPhrases input[name='3']")?.value === "phrase 3";
-    await client.page.waitForFunction(hasHeard);
-    await field.press("Enter");
-    await field.waitFor({ state: "detached" });
-  }
-  await input(phone).fill("");
-  await input(phone).press("Alt+3");
-  await holds(phone, "phrase 3");
+  await step(t, "inserts a phrase that was stored on another device", async () => {
+    await input(phone).press("Alt+2");
+    await holds(phone, "a <b> & c");
+  });
+
+  await step(t, "keeps phrases that were changed on two devices", async () => {
+    for (const [client, number] of [[ann, 3] as const, [phone, 4] as const]) {
+      await attach(client, "Quick message", "Edit phrases");
+      const field = client.page.locator(`#quickPhrases input[name='${number}']`);
+      await field.fill(`phrase ${number}`);
+      const hasHeard = () =>
+        document.querySelector<HTMLInputElement>("#quickPhrases input[name='3']")?.value === "phrase 3";
+      await client.page.waitForFunction(hasHeard);
+      await field.press("Enter");
+      await field.waitFor({ state: "detached" });
+    }
+    await input(phone).fill("");
+    await input(phone).press("Alt+3");
+    await holds(phone, "phrase 3");
+  });
 });

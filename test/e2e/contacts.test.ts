@@ -6,101 +6,120 @@ import { startOrganisation } from "../../demo/organisation/start.ts";
 import { addPerson } from "../../demo/people.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect, stored } from "./fixtures/session.ts";
+import { step } from "./fixtures/step.ts";
 
 const rows = (page: Page) => page.locator(".ov-contact:visible");
 const row = (page: Page, name: string) => rows(page).filter({ hasText: name });
 const dialog = (page: Page, name: string) => page.locator("#displayNameChatFrame").getByText(name);
 
-test("finds people in the organisation, and opens their dialogs", async () => {
+test("finds people in the organisation, and opens their dialogs", async (t) => {
   await using server = await startOrganisation();
   await using client = await startClient({ server });
   const { page } = client;
   await logIn(client, "ann");
-  await row(page, "Hanna Weber").click();
-  await page.getByRole("tab", { name: "Actions" }).click();
-  await page.locator("#btn_CommonContacts").click();
-  await row(page, "Noah Fischer").click();
-  // The second click of a double click doesn't reach the card that has just opened.
-  await page.locator("#btnSendSignal").hover();
-  await page.mouse.down({ clickCount: 2 });
-  await page.mouse.up({ clickCount: 2 });
-  await page.getByRole("tab", { name: "Information" }).click();
-  await page.getByRole("tab", { name: "Actions" }).click();
-  assert.ok(await page.locator("#btnSendSignal").isEnabled());
-  const list = Promise.withResolvers<void>();
-  server.delay(CMD.cs_get_common_contacts_list, () => list.promise);
-  await page.locator("#btn_CommonContacts").click();
-  // Otherwise the partner's card would replace them.
-  await page.locator("#pinCommonContacts").click();
-  // A list that arrives during a click doesn't swallow it.
-  await row(page, "Hanna Weber").hover();
-  await page.mouse.down();
-  list.resolve();
-  await page.waitForTimeout(300);
-  await page.mouse.up();
-  await dialog(page, "Hanna Weber").waitFor();
-  assert.equal(await row(page, "Ann Miller").count(), 0, "nobody needs a dialog with herself");
-
-  await page.locator("#treeContactsCommonContacts input").focus();
-  await page.keyboard.press("ArrowDown");
-  // Text typed in the tree goes into the search field.
-  await page.keyboard.type("fischer no");
-  await row(page, "Hanna Weber").waitFor({ state: "hidden" });
-  assert.deepEqual((await rows(page).locator(".ov-cut").allInnerTexts()).sort(), [
-    "Noah Fischer",
-    "Software",
-    "Studio",
-  ]);
-  await page.keyboard.press("Enter");
-  await dialog(page, "Noah Fischer").waitFor();
-  // The key opens the dialog, and types nothing into it.
-  assert.equal(await page.locator("#enterChatTextChatFrame").inputValue(), "");
-  // The arrow key skips groups, and selects the first person found.
-  await page.locator("#treeContactsCommonContacts input").click();
-  await page.keyboard.type("priya");
-  await page.keyboard.press("ArrowDown");
-  await page.keyboard.press("Enter");
-  await dialog(page, "Priya Nair").waitFor();
-  // The mouse crosses other entries on its way to a submenu.
-  await row(page, "Priya Nair").click({ button: "right" });
-  await page.getByRole("menuitem", { name: "Invite to" }).hover();
-  const { x = 0, y = 0 } = (await page.getByRole("menuitem", { name: "Кава та обід" }).boundingBox()) ?? {};
-  await page.mouse.move(x + 20, y + 10, { steps: 10 });
-  await page.waitForTimeout(400); // one that closes could still be pressed while it fades away
-  await page.mouse.down();
-  await page.mouse.up();
-  await page.locator(".ov-item", { hasText: "Кава та обід" }).getByText("New members").waitFor();
-
-  // Noah is offline.
-  await page.evaluate(() => void Object.assign(ovConst.ClientSettings, { GeneralOnlyOnlineInCommonContacts: 1 }));
-  const search = page.locator("#treeContactsCommonContacts input");
-  await search.fill("noah");
-  await row(page, "Hanna Weber").waitFor({ state: "hidden" });
-  await row(page, "Noah Fischer").waitFor();
-  await search.press("Escape");
-  await row(page, "Hanna Weber").waitFor();
-  assert.equal(await row(page, "Noah Fischer").count(), 0);
-
-  // Enter doesn't open a person found for an earlier text.
   const found = (name: string) => page.locator("#Search .ov-item").filter({ hasText: name });
-  await page.locator("#btn_Search").click();
-  // A refused request takes no later response.
-  server.refuse(CMD.cs_find_users, 279);
-  await page.keyboard.type("no");
-  await page.locator("vaadin-notification-card").filter({ hasText: "#279" }).getByRole("button").click();
-  await page.locator("input:focus").waitFor();
-  await page.keyboard.type("ah");
-  await found("Noah Fischer").waitFor();
-  await page.keyboard.press("Control+A");
-  await page.keyboard.type("hanna");
-  await page.keyboard.press("Enter");
-  await dialog(page, "Hanna Weber").waitFor();
-  // Text typed after a click goes to the clicked person.
-  await page.locator("#globalSearch input").fill("noah");
-  await found("Noah Fischer").click();
-  await page.keyboard.type("Hello!");
-  assert.equal(await page.locator("#displayNameChatFrame b").innerText(), "Noah Fischer");
-  assert.equal(await page.locator("#enterChatTextChatFrame").inputValue(), "Hello!");
+
+  await step(t, "ignores the second click of a double click on a new card", async () => {
+    await row(page, "Hanna Weber").click();
+    await page.getByRole("tab", { name: "Actions" }).click();
+    await page.locator("#btn_CommonContacts").click();
+    await row(page, "Noah Fischer").click();
+    // The second click of a double click doesn't reach the card that has just opened.
+    await page.locator("#btnSendSignal").hover();
+    await page.mouse.down({ clickCount: 2 });
+    await page.mouse.up({ clickCount: 2 });
+    await page.getByRole("tab", { name: "Information" }).click();
+    await page.getByRole("tab", { name: "Actions" }).click();
+    assert.ok(await page.locator("#btnSendSignal").isEnabled());
+  });
+
+  await step(t, "opens a person although the list arrives during the click", async () => {
+    const list = Promise.withResolvers<void>();
+    server.delay(CMD.cs_get_common_contacts_list, () => list.promise);
+    await page.locator("#btn_CommonContacts").click();
+    // Otherwise the partner's card would replace them.
+    await page.locator("#pinCommonContacts").click();
+    // A list that arrives during a click doesn't swallow it.
+    await row(page, "Hanna Weber").hover();
+    await page.mouse.down();
+    list.resolve();
+    await page.waitForTimeout(300);
+    await page.mouse.up();
+    await dialog(page, "Hanna Weber").waitFor();
+    assert.equal(await row(page, "Ann Miller").count(), 0, "nobody needs a dialog with herself");
+  });
+
+  await step(t, "searches for text that is typed in the tree", async () => {
+    await page.locator("#treeContactsCommonContacts input").focus();
+    await page.keyboard.press("ArrowDown");
+    // Text typed in the tree goes into the search field.
+    await page.keyboard.type("fischer no");
+    await row(page, "Hanna Weber").waitFor({ state: "hidden" });
+    assert.deepEqual((await rows(page).locator(".ov-cut").allInnerTexts()).sort(), [
+      "Noah Fischer",
+      "Software",
+      "Studio",
+    ]);
+    await page.keyboard.press("Enter");
+    await dialog(page, "Noah Fischer").waitFor();
+    // The key opens the dialog, and types nothing into it.
+    assert.equal(await page.locator("#enterChatTextChatFrame").inputValue(), "");
+  });
+
+  await step(t, "selects the first person found with the arrow key", async () => {
+    // The arrow key skips groups, and selects the first person found.
+    await page.locator("#treeContactsCommonContacts input").click();
+    await page.keyboard.type("priya");
+    await page.keyboard.press("ArrowDown");
+    await page.keyboard.press("Enter");
+    await dialog(page, "Priya Nair").waitFor();
+  });
+
+  await step(t, "keeps a submenu open while the mouse crosses other entries", async () => {
+    await row(page, "Priya Nair").click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Invite to" }).hover();
+    const { x = 0, y = 0 } = (await page.getByRole("menuitem", { name: "Кава та обід" }).boundingBox()) ?? {};
+    await page.mouse.move(x + 20, y + 10, { steps: 10 });
+    await page.waitForTimeout(400); // one that closes could still be pressed while it fades away
+    await page.mouse.down();
+    await page.mouse.up();
+    await page.locator(".ov-item", { hasText: "Кава та обід" }).getByText("New members").waitFor();
+  });
+
+  await step(t, "finds people who are hidden because they are offline", async () => {
+    // Noah is offline.
+    await page.evaluate(() => void Object.assign(ovConst.ClientSettings, { GeneralOnlyOnlineInCommonContacts: 1 }));
+    const search = page.locator("#treeContactsCommonContacts input");
+    await search.fill("noah");
+    await row(page, "Hanna Weber").waitFor({ state: "hidden" });
+    await row(page, "Noah Fischer").waitFor();
+    await search.press("Escape");
+    await row(page, "Hanna Weber").waitFor();
+    assert.equal(await row(page, "Noah Fischer").count(), 0);
+  });
+
+  await step(t, "opens the person found for the latest text on Enter", async () => {
+    await page.locator("#btn_Search").click();
+    // A refused request takes no later response.
+    server.refuse(CMD.cs_find_users, 279);
+    await page.keyboard.type("no");
+    await page.locator("vaadin-notification-card").filter({ hasText: "#279" }).getByRole("button").click();
+    await page.locator("input:focus").waitFor();
+    await page.keyboard.type("ah");
+    await found("Noah Fischer").waitFor();
+    await page.keyboard.press("Control+A");
+    await page.keyboard.type("hanna");
+    await page.keyboard.press("Enter");
+    await dialog(page, "Hanna Weber").waitFor();
+  });
+
+  await step(t, "types to the person who was clicked", async () => {
+    await page.locator("#globalSearch input").fill("noah");
+    await found("Noah Fischer").click();
+    await page.keyboard.type("Hello!");
+    assert.equal(await page.locator("#displayNameChatFrame b").innerText(), "Noah Fischer");
+    assert.equal(await page.locator("#enterChatTextChatFrame").inputValue(), "Hello!");
+  });
 });
 
 test("draws only the visible ones of thousands of people", async () => {
@@ -170,59 +189,83 @@ test("creates, fills, renames and deletes the user's groups", async (t) => {
     };
     await logIn(client, "ann");
     await hurry(client);
-    await page.locator("#btn_PersonalContacts").click();
-    await page.getByRole("button", { name: "Add group" }).click();
-    await answer("Lunch <b>");
-    await choose("Lunch <b>", "Add contact");
-    await answer("hanna");
-    await page.locator(".ov-window").getByText("Please input").waitFor();
-    // The connection is already dead. She is added after the reconnect, without an error.
-    server.lose(CMD.cs_add_new_contact);
-    server.lose(CMD.cs_ping2, 9);
-    const asked = server.lose(CMD.cs_get_contacts_list);
-    await answer(`${server.uin("hanna")} Hanna`);
-    await asked;
-    await page.locator("#btn_CommonContacts").click();
-    await reconnect(client, () => {
-      server.cut();
-      server.faults.clear();
+
+    await step(t, "creates a group", async () => {
+      await page.locator("#btn_PersonalContacts").click();
+      await page.getByRole("button", { name: "Add group" }).click();
+      await answer("Lunch <b>");
     });
-    await page.locator("#btn_PersonalContacts").click();
-    await row(page, "Hanna Weber").waitFor();
-    assert.equal(await page.getByRole("alert").count(), 0);
-    await choose("Lunch <b>", "Add contact");
-    await answer("987654");
-    await page.getByRole("alert").getByText("There is no user with the number 987654").waitFor();
-    // After a refusal, the user can try the same again.
-    server.refuse(CMD.cs_rename_contacts_group, 279);
-    for (const isRefused of [true, false]) {
-      await choose("Lunch <b>", "Rename");
+
+    await step(t, "requires a number for a new contact", async () => {
+      await choose("Lunch <b>", "Add contact");
+      await answer("hanna");
+      await page.locator(".ov-window").getByText("Please input").waitFor();
+    });
+
+    await step(t, "adds a contact after a reconnect", async () => {
+      // The connection is already dead. She is added after the reconnect, without an error.
+      server.lose(CMD.cs_add_new_contact);
+      server.lose(CMD.cs_ping2, 9);
+      const asked = server.lose(CMD.cs_get_contacts_list);
+      await answer(`${server.uin("hanna")} Hanna`);
+      await asked;
+      await page.locator("#btn_CommonContacts").click();
+      await reconnect(client, () => {
+        server.cut();
+        server.faults.clear();
+      });
+      await page.locator("#btn_PersonalContacts").click();
+      await row(page, "Hanna Weber").waitFor();
+      assert.equal(await page.getByRole("alert").count(), 0);
+    });
+
+    await step(t, "refuses a number that belongs to no user", async () => {
+      await choose("Lunch <b>", "Add contact");
+      await answer("987654");
+      await page.getByRole("alert").getByText("There is no user with the number 987654").waitFor();
+    });
+
+    await step(t, "renames a group after a refusal", async () => {
+      server.refuse(CMD.cs_rename_contacts_group, 279);
+      for (const isRefused of [true, false]) {
+        await choose("Lunch <b>", "Rename");
+        await answer("Tea");
+        if (!isRefused) continue;
+        await page.getByRole("alertdialog").getByText("#279").waitFor();
+        await page.getByRole("button", { name: "Close" }).and(page.locator(":focus")).waitFor();
+        await page.keyboard.press("Enter");
+        await page.getByRole("alertdialog").waitFor({ state: "detached" });
+      }
+      // The next keystroke goes to the list, not to a dialog.
+      await page.locator("#treePersonalContacts:focus").waitFor();
+      await row(page, "Tea").waitFor();
+    });
+
+    await step(t, "interrupts no typing with a refusal", async () => {
+      // If the user types on before the server has answered, a refusal doesn't interrupt them.
+      server.lose(CMD.cs_ping2);
+      await choose("Tea", "Rename");
       await answer("Tea");
-      if (!isRefused) continue;
-      await page.getByRole("alertdialog").getByText("#279").waitFor();
-      await page.getByRole("button", { name: "Close" }).and(page.locator(":focus")).waitFor();
-      await page.keyboard.press("Enter");
-      await page.getByRole("alertdialog").waitFor({ state: "detached" });
-    }
-    // The next keystroke goes to the list, not to a dialog.
-    await page.locator("#treePersonalContacts:focus").waitFor();
-    await row(page, "Tea").waitFor();
-    // If the user types on before the server has answered, a refusal doesn't interrupt them.
-    server.lose(CMD.cs_ping2);
-    await choose("Tea", "Rename");
-    await answer("Tea");
-    await page.locator("#treePersonalContacts:focus").waitFor();
-    await page.keyboard.type("T");
-    server.push("ann", CMD.sc_error, { ErrNum: 279 });
-    await page.locator("vaadin-notification-card").getByText("#279").waitFor();
-    await page.keyboard.type("ea");
-    assert.equal(await page.locator("#treeContactsPersonalContacts input").inputValue(), "Tea");
-    await page.keyboard.press("Escape");
-    await row(page, "Tea").dblclick();
-    await row(page, "Hanna Weber").waitFor({ state: "hidden" });
-    await choose("Next door", "Delete");
-    await page.getByRole("button", { name: "Delete" }).click();
-    await row(page, "Next door").waitFor({ state: "hidden" });
+      await page.locator("#treePersonalContacts:focus").waitFor();
+      await page.keyboard.type("T");
+      server.push("ann", CMD.sc_error, { ErrNum: 279 });
+      await page.locator("vaadin-notification-card").getByText("#279").waitFor();
+      await page.keyboard.type("ea");
+      assert.equal(await page.locator("#treeContactsPersonalContacts input").inputValue(), "Tea");
+      await page.keyboard.press("Escape");
+    });
+
+    await step(t, "folds a group", async () => {
+      await row(page, "Tea").dblclick();
+      await row(page, "Hanna Weber").waitFor({ state: "hidden" });
+    });
+
+    await step(t, "deletes a group", async () => {
+      await choose("Next door", "Delete");
+      await page.getByRole("button", { name: "Delete" }).click();
+      await row(page, "Next door").waitFor({ state: "hidden" });
+    });
+
     await page.locator("#pinPersonalContacts").click();
     await stored(client, "MAIN_OPTIONS", '"pinTool":"PersonalContacts"');
   }

@@ -8,6 +8,7 @@ import { LineClient } from "../session/lineClient.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { contentOf } from "./fixtures/folders.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
+import { step } from "./fixtures/step.ts";
 
 const env = { NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/loopbackNetwork.ts")}` };
 
@@ -58,7 +59,7 @@ const openPrivate = ({ page }: Client, uin: number): Promise<unknown> =>
     ovComponents.root.$broadcast("OpenPrivate", [uin]);
   }, uin);
 
-test("sends a folder directly to a user, undisturbed by a third one", async () => {
+test("sends a folder directly to a user, undisturbed by a third one", async (t) => {
   await using server = await startServer();
   await using ann = await startClient({ server, env });
   await using boris = await startClient({ server, env });
@@ -69,14 +70,17 @@ test("sends a folder directly to a user, undisturbed by a third one", async () =
   const sent = join(ann.home, "sent/Photos");
   mkdirSync(join(sent, "summer"), { recursive: true });
   for (let n = 0; n < 1000; n++) writeFileSync(join(sent, n % 2 ? "summer" : "", `${n}.jpg`), `picture ${n}`.repeat(n));
-  await openPrivate(ann, numbers.boris);
-  ann.order("dialog", { filePaths: [sent] });
-  await ann.page.locator("#clipPopupButton").click();
-  await ann.page.getByText("A folder, from computer to computer").click();
-  // The offer appears next to the search field, in which the user goes on typing.
-  const search = boris.page.locator("#CommonContacts input");
-  await search.pressSequentially("Olena Koval", { delay: 200 });
-  assert.equal(await search.inputValue(), "Olena Koval");
+
+  await step(t, "leaves the focus in a field when an offer appears", async () => {
+    await openPrivate(ann, numbers.boris);
+    ann.order("dialog", { filePaths: [sent] });
+    await ann.page.locator("#clipPopupButton").click();
+    await ann.page.getByText("A folder, from computer to computer").click();
+    // The offer appears next to the search field, in which the user goes on typing.
+    const search = boris.page.locator("#CommonContacts input");
+    await search.pressSequentially("Olena Koval", { delay: 200 });
+    assert.equal(await search.inputValue(), "Olena Koval");
+  });
 
   /** A third user sends commands about the transfer. */
   const disturb = (): void => {
@@ -89,96 +93,111 @@ test("sends a folder directly to a user, undisturbed by a third one", async () =
     }
   };
   const accept = boris.page.getByRole("button", { name: "Accept" });
-  await seeOffer(boris);
-  disturb();
-  await accept.click();
-  await boris.page.locator("#directTransfers progress").waitFor();
-  disturb();
+  let folder = "";
 
-  await ann.page.getByText("1000 files sent").waitFor();
-  await boris.page.getByText("1000 files accepted").waitFor();
-  const folder = (await boris.page.locator(".openFolder").getAttribute("filepath")) ?? "";
-  assert.deepEqual(contentOf(join(folder, "Photos")), contentOf(sent));
-  await boris.page.locator("#btn_ReceiveFiles").waitFor({ state: "detached" });
+  await step(t, "transfers a folder despite commands of a third user", async () => {
+    await seeOffer(boris);
+    disturb();
+    await accept.click();
+    await boris.page.locator("#directTransfers progress").waitFor();
+    disturb();
 
-  // Both users see the cancellation. The transfer in the other direction continues.
-  boris.order("dialog", { filePaths: [join(sent, "4.jpg")] });
-  await boris.page.keyboard.press("Control+Shift+V");
-  await seeOffer(ann);
-  const elsewhere = await LineClient.login(server, "boris");
-  for (const [refuse, stopped] of [
-    [() => boris.page.locator("#ReceiveFiles").getByRole("button", { name: "Cancel" }).click(), ann],
-    [() => ann.page.locator("#directTransfers button").click(), boris],
-  ] as const) {
+    await ann.page.getByText("1000 files sent").waitFor();
+    await boris.page.getByText("1000 files accepted").waitFor();
+    folder = (await boris.page.locator(".openFolder").getAttribute("filepath")) ?? "";
+    assert.deepEqual(contentOf(join(folder, "Photos")), contentOf(sent));
+    await boris.page.locator("#btn_ReceiveFiles").waitFor({ state: "detached" });
+  });
+
+  await step(t, "cancels a transfer for both users", async () => {
+    // Both users see the cancellation. The transfer in the other direction continues.
+    boris.order("dialog", { filePaths: [join(sent, "4.jpg")] });
+    await boris.page.keyboard.press("Control+Shift+V");
+    await seeOffer(ann);
+    const elsewhere = await LineClient.login(server, "boris");
+    for (const [refuse, stopped] of [
+      [() => boris.page.locator("#ReceiveFiles").getByRole("button", { name: "Cancel" }).click(), ann],
+      [() => ann.page.locator("#directTransfers button").click(), boris],
+    ] as const) {
+      ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
+      await ann.page.keyboard.press("Control+Shift+V");
+      await seeOffer(boris);
+      await refuse();
+      await stopped.page.getByText("File transfer aborted").last().waitFor();
+      await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
+      await accept.waitFor({ state: "detached" });
+      // The offer is withdrawn from the other computer, too.
+      await elsewhere.next(CMD.sc_files_transfer_request_abort);
+    }
+    await elsewhere.close();
+  });
+
+  await step(t, "completes the transfer in the other direction", async () => {
+    await ann.page.getByRole("button", { name: "Accept" }).click();
+    await ann.page.getByText("1 file accepted").waitFor();
+  });
+
+  await step(t, "ends a transfer that the server refuses", async () => {
+    server.refuse(CMD.cs_files_request_transfer, 11);
     ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
     await ann.page.keyboard.press("Control+Shift+V");
-    await seeOffer(boris);
-    await refuse();
-    await stopped.page.getByText("File transfer aborted").last().waitFor();
+    await ann.page.locator("vaadin-notification-card").filter({ hasText: "#11" }).getByRole("button").click();
     await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
-    await accept.waitFor({ state: "detached" });
-    // The offer is withdrawn from the other computer, too.
-    await elsewhere.next(CMD.sc_files_transfer_request_abort);
-  }
-  await elsewhere.close();
+  });
 
-  await ann.page.getByRole("button", { name: "Accept" }).click();
-  await ann.page.getByText("1 file accepted").waitFor();
+  await step(t, "accepts files of trusted users automatically", async () => {
+    await boris.page.evaluate((ann) => {
+      ovComponents.root.customUserOptions.setUserOption(ann, "autoReceive", true);
+    }, numbers.ann);
+    ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
+    await ann.page.keyboard.press("Control+Shift+V");
+    await boris.page.getByText("1 file accepted").waitFor();
+    await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
+  });
 
-  // The sender doesn't wait if the server refuses the request.
-  server.refuse(CMD.cs_files_request_transfer, 11);
-  ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
-  await ann.page.keyboard.press("Control+Shift+V");
-  await ann.page.locator("vaadin-notification-card").filter({ hasText: "#11" }).getByRole("button").click();
-  await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
+  await step(t, "ends when another computer has accepted the files", async () => {
+    // The files go to another computer that has accepted them, too. The sender announces them, but never connects here.
+    const List = ["1", "song.mp3", "", "5", "128", ""].join("•");
+    olena.send(CMD.cs_files_request_transfer, { UIN: numbers.boris, FilesCount: 1, FilesSize: 5, Desc: "", List });
+    await seeOffer(boris);
+    await accept.click();
+    const counts = { Percents: 50, TotalSize: 5, CurrentCount: 0, TotalCount: 1, Speed: 1, CurrentTransfer: 2 };
+    await olena.next(CMD.sc_files_transfer_accept);
+    olena.send(CMD.cs_files_transfer_progress, { UIN: numbers.boris, ...counts });
+    await boris.page.locator("#directTransfers").waitFor({ state: "detached" });
+    await openPrivate(boris, numbers.ann);
+  });
 
-  // Files of trusted users are accepted automatically.
-  await boris.page.evaluate((ann) => {
-    ovComponents.root.customUserOptions.setUserOption(ann, "autoReceive", true);
-  }, numbers.ann);
-  ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
-  await ann.page.keyboard.press("Control+Shift+V");
-  await boris.page.getByText("1 file accepted").waitFor();
-  await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
+  await step(t, "cancels transfers when the page is reloaded", async () => {
+    // Reloading the page cancels its transfers, because the sender could no longer see or stop them.
+    const film = join(ann.home, "film.mp4");
+    writeFileSync(film, "");
+    truncateSync(film, 2_000_000_000);
+    ann.order("dialog", { filePaths: [film] });
+    await ann.page.keyboard.press("Control+Shift+V");
+    await boris.page.locator("#directTransfers progress").waitFor();
+    await ann.page.reload();
+    await boris.page.locator("#directTransfers").waitFor({ state: "detached" });
+    assert.ok(!existsSync(join(folder, "film.mp4")));
+    await logIn(ann, "ann");
+    await openPrivate(ann, numbers.boris);
+  });
 
-  // The files go to another computer that has accepted them, too. The sender announces them, but never connects here.
-  const List = ["1", "song.mp3", "", "5", "128", ""].join("•");
-  olena.send(CMD.cs_files_request_transfer, { UIN: numbers.boris, FilesCount: 1, FilesSize: 5, Desc: "", List });
-  await seeOffer(boris);
-  await accept.click();
-  const counts = { Percents: 50, TotalSize: 5, CurrentCount: 0, TotalCount: 1, Speed: 1, CurrentTransfer: 2 };
-  await olena.next(CMD.sc_files_transfer_accept);
-  olena.send(CMD.cs_files_transfer_progress, { UIN: numbers.boris, ...counts });
-  await boris.page.locator("#directTransfers").waitFor({ state: "detached" });
-  await openPrivate(boris, numbers.ann);
-
-  // Reloading the page cancels its transfers, because the sender could no longer see or stop them.
-  const film = join(ann.home, "film.mp4");
-  writeFileSync(film, "");
-  truncateSync(film, 2_000_000_000);
-  ann.order("dialog", { filePaths: [film] });
-  await ann.page.keyboard.press("Control+Shift+V");
-  await boris.page.locator("#directTransfers progress").waitFor();
-  await ann.page.reload();
-  await boris.page.locator("#directTransfers").waitFor({ state: "detached" });
-  assert.ok(!existsSync(join(folder, "film.mp4")));
-  await logIn(ann, "ann");
-  await openPrivate(ann, numbers.boris);
-
-  // An acceptance lost with the connection ends the transfer, and so does an old offer.
-  await hurry(boris);
-  server.lose(CMD.cs_files_transfer_accept);
-  ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
-  await ann.page.keyboard.press("Control+Shift+V");
-  await boris.page.locator("#directTransfers").waitFor();
-  await boris.page.waitForFunction(
-    (ann) => ovComponents.root.$broadcast("getUserState", [ann]) !== ovConst.states.offline,
-    numbers.ann,
-  );
-  boris.order("dialog", { filePaths: [join(sent, "4.jpg")] });
-  await boris.page.keyboard.press("Control+Shift+V");
-  await seeOffer(ann);
-  await reconnect(boris, () => server.cut("boris"));
-  for (const { page } of [ann, boris]) await page.locator("#directTransfers").waitFor({ state: "detached" });
-  await olena.close();
+  await step(t, "ends transfers after a reconnect", async () => {
+    await hurry(boris);
+    server.lose(CMD.cs_files_transfer_accept);
+    ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
+    await ann.page.keyboard.press("Control+Shift+V");
+    await boris.page.locator("#directTransfers").waitFor();
+    await boris.page.waitForFunction(
+      (ann) => ovComponents.root.$broadcast("getUserState", [ann]) !== ovConst.states.offline,
+      numbers.ann,
+    );
+    boris.order("dialog", { filePaths: [join(sent, "4.jpg")] });
+    await boris.page.keyboard.press("Control+Shift+V");
+    await seeOffer(ann);
+    await reconnect(boris, () => server.cut("boris"));
+    for (const { page } of [ann, boris]) await page.locator("#directTransfers").waitFor({ state: "detached" });
+    await olena.close();
+  });
 });
