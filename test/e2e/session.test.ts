@@ -20,6 +20,23 @@ test("reports a wrong password, and accepts the next one", async () => {
   assert.equal(await client.page.evaluate(() => ovConst.UserInfo.Nick), "Ann Miller");
 });
 
+test("closes an error with a new Enter, even after a click beside it", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  const { keyboard, mouse } = client.page;
+  for (const field of ["login", "password"]) await client.page.locator(`#${field}Field input`).fill("nobody");
+  await keyboard.down("Enter");
+  const box = client.page.locator("vaadin-confirm-dialog");
+  await box.locator("vaadin-button:focus").waitFor();
+  // The key that has sent the login is still held, and repeats.
+  await keyboard.down("Enter");
+  assert.equal(await box.getAttribute("opened"), "");
+  await keyboard.up("Enter");
+  await mouse.click(5, 5);
+  await keyboard.press("Enter");
+  await box.waitFor({ state: "detached" });
+});
+
 test("cancels a login to a silent server, and tries another one", async (t) => {
   const silent = createServer((socket) => void t.after(() => socket.destroy())).listen(0, "127.0.0.1");
   t.after(() => silent.close());

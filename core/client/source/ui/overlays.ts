@@ -263,12 +263,17 @@ async function openConfirmation(question: AlertOptions): Promise<boolean> {
     box.addEventListener("confirm", () => {
       confirmed = true;
     });
+    // A click beside the buttons focuses the box itself; Enter still presses the last focused button.
+    let button: HTMLElement | undefined;
+    box.addEventListener("focusin", ({ target }) => {
+      if (target !== box) button = target as HTMLElement;
+    });
     // The kit's buttons ignore Enter while a modifier is held, as after Alt+X, but accept the repeats of a held key.
     const answerOnEnter = (event: KeyboardEvent) => {
       if (event.key !== "Enter") return;
       event.preventDefault();
       event.stopPropagation();
-      if (!event.repeat) (event.target as HTMLElement).click();
+      if (!event.repeat) button?.click();
     };
     box.addEventListener("keydown", answerOnEnter, { capture: true });
     // While the box fades out, keystrokes are already meant for the page.

@@ -124,7 +124,8 @@ export class PageWindow {
     endResultWait();
     this.#focusedBefore = document.activeElement as HTMLElement | null;
     // The dialog element focuses itself first.
-    focusSoon(() => dialog.querySelector<HTMLElement>(".ov-form :is(input, textarea)"), 20);
+    const find = (selector: string) => dialog.querySelector<HTMLElement>(selector);
+    focusSoon(() => find("[autofocus]") ?? find(".ov-form :is(input, textarea)"), 20);
   }
 
   close(): void {

@@ -127,7 +127,7 @@ async function open(root: RootScope, dialog: string, backgrounds: OvChatBackgrou
           }}
         ></vaadin-checkbox>`,
       buttons: html`<vaadin-button @click=${cancel}>${words.close}</vaadin-button>
-        <vaadin-button theme="primary" @click=${confirm}>OK</vaadin-button>`,
+        <vaadin-button theme="primary" autofocus @click=${confirm}>OK</vaadin-button>`,
     });
   }
   draw();
