@@ -32,6 +32,30 @@ async function begin({ page }: Client, kind: "Voice conference" | "Video confere
   await page.locator("#leaveMediaConf").waitFor();
 }
 
+test("says what Enter does with a name, and sends an empty password by button", async () => {
+  await using server = await startServer();
+  addConference(server.hub.store, {
+    name: "Vault",
+    kind: CMD.confType.PASSWORD,
+    owner: server.uin("boris"),
+    members: [],
+  });
+  await using client = await startClient({ server });
+  const { page } = client;
+  await logIn(client, "ann");
+  await page.locator("#channelManager").click();
+  await page.locator("#ConfManagerWindow").getByText("Vault").waitFor();
+  await page.locator("#conManagerFilterField").fill("vault");
+  await page.getByText('Press Enter to create the conference "vault"').waitFor();
+  await page.locator("#conManagerFilterField").fill("Vault");
+  await page.getByText('Press Enter to open the conference "Vault"').waitFor();
+  await page.keyboard.press("Enter");
+  await page.locator("vaadin-password-field input:focus").press("Enter");
+  await page.locator("vaadin-password-field[invalid]").waitFor();
+  await page.getByRole("dialog").getByRole("button", { name: "Enter" }).click();
+  await page.locator("#displayNameChatFrame").getByText("Vault").waitFor();
+});
+
 test("connects three people, and continues when one leaves and returns", async () => {
   await using people = await team();
   const { server, ann, boris, olena, all } = people;

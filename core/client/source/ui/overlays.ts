@@ -300,9 +300,9 @@ interface TextQuestion {
   secret?: boolean;
   confirm: string;
   cancel: string;
-  /**
-   * Returns a message, or true, if the text is refused; then the user can correct it. An empty text is always refused.
-   */
+  /** Whether the button accepts an empty text. Enter never does. */
+  mayBeEmpty?: boolean;
+  /** Returns a message, or true, if the text is refused; then the user can correct it. */
   refuse?: (text: string) => string | boolean | undefined;
 }
 
@@ -315,8 +315,8 @@ export function askText(question: TextQuestion): Promise<string | null> {
     // Chromium would store the text on the disk, even that of a password that is shown.
     field.autocomplete = "off";
     field.manualValidation = true;
-    const submit = () => {
-      const refused = field.value.trim() ? question.refuse?.(field.value) : true;
+    const submit = (mayBeEmpty = false) => {
+      const refused = mayBeEmpty || field.value.trim() ? question.refuse?.(field.value) : true;
       if (!refused) return close(field.value);
       field.errorMessage = refused === true ? "" : refused;
       field.invalid = true;
@@ -326,12 +326,12 @@ export function askText(question: TextQuestion): Promise<string | null> {
       box.close();
       resolve(answer);
     };
-    const box = new PageWindow({ width: 320, leave: () => close(null), submit });
+    const box = new PageWindow({ width: 320, leave: () => close(null), submit: () => submit() });
     box.draw({
       title: question.title,
       body: html`${field}`,
       buttons: html`<vaadin-button @click=${() => close(null)}>${question.cancel}</vaadin-button>
-        <vaadin-button theme="primary" @click=${submit}>${question.confirm}</vaadin-button>`,
+        <vaadin-button theme="primary" @click=${() => submit(question.mayBeEmpty)}>${question.confirm}</vaadin-button>`,
     });
   });
 }

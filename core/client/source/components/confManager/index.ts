@@ -1,5 +1,5 @@
 import "@vaadin/button";
-import { html, type TemplateResult } from "lit";
+import { html, nothing, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -12,7 +12,7 @@ import { askText } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
 import { searchKey } from "../../ui/searchKey.ts";
-import { words } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 import { makeConference } from "../createConf/makeConference.ts";
 
 type Conference = ServerMessages[typeof CMD.sc_get_channels_list][number];
@@ -42,12 +42,17 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
       }
     }
 
+    /** Enter opens the conference with exactly the typed name, or creates it. */
+    function findTyped() {
+      const known = conferences?.find(({ Name }) => Name === typed());
+      return { known, isAllowed: ovService.checkRights(known ? CMD.RS.QTxtChJoin : CMD.RS.QTxtChCreate) };
+    }
+
     function openOrCreate(): void {
       const name = typed();
       if (!name || !conferences) return;
-      const known = conferences.find(({ Name }) => Name === name);
-      const right = known ? CMD.RS.QTxtChJoin : CMD.RS.QTxtChCreate;
-      if (!ovService.checkRights(right)) {
+      const { known, isAllowed } = findTyped();
+      if (!isAllowed) {
         const number = known ? 8 : 7;
         root.$broadcast("ErrorMsg", [number, ovService.Error(number)]);
         close();
@@ -76,6 +81,7 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
         title: Name,
         label: ovService.Lang(2),
         secret: true,
+        mayBeEmpty: true,
         confirm: ovService.Lang(5),
         cancel: words.cancel,
       });
@@ -96,10 +102,15 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
     function draw(): void {
       const wanted = searchKey(typed());
       list.items = (conferences ?? []).filter(({ Name, Topic }) => searchKey(`${Name}\n${Topic}`).includes(wanted));
+      const { known, isAllowed } = findTyped();
+      const isHinted = typed() && conferences && isAllowed;
       box.draw({
         title: ovService.Lang(686),
         tools: toolButton({ icon: "times", label: words.close, run: close }),
         body: html`<span class="ov-input">${icon("search")}${field}</span>
+          <p class="ov-field-hint ov-cut" role="status">
+            ${isHinted ? text(known ? "conf.enterOpens" : "conf.enterCreates", typed()) : nothing}
+          </p>
           <div class="ov-short-list">
             ${list.items.length ? list.element : conferences ? emptyState("users", ovService.Lang(660)) : loadingState()}
           </div>`,
