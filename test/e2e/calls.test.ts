@@ -171,6 +171,18 @@ test("leaves nothing of an ended call, and allows the next one", async () => {
       },
     ],
     [
+      "the called one answers over a dead connection",
+      async () => {
+        await button(boris, "takeVoice").waitFor();
+        const logged = boris.log.length;
+        server.clients("boris")[0]?.socket.pause();
+        // The client only checks a connection that has been silent for a second.
+        await boris.page.waitForTimeout(1100);
+        await reconnect(boris, () => void button(boris, "takeVoice").click());
+        assert.ok(!boris.log.includes(`CMD:${CMD.cs_media_call_accept}`, logged));
+      },
+    ],
+    [
       "the called one loses his server in the middle",
       async () => {
         await talk();
@@ -189,6 +201,23 @@ test("leaves nothing of an ended call, and allows the next one", async () => {
     await end();
     for (const client of [ann, boris]) await isFree(client);
   }
+  // The partner calls while the user's own call waits for the list of devices. Accepting it needs no explanation.
+  await ann.page.evaluate(() => {
+    const { mediaDevices } = navigator;
+    const list = mediaDevices.enumerateDevices.bind(mediaDevices);
+    mediaDevices.enumerateDevices = () => {
+      mediaDevices.enumerateDevices = list;
+      return new Promise((resolve) => addEventListener("listed", () => resolve(list()), { once: true }));
+    };
+  });
+  await button(ann, "toolAudioCall").click();
+  await button(boris, "toolAudioCall").click();
+  await button(ann, "takeVoice").click();
+  await button(boris, "muteCall").waitFor();
+  await ann.page.evaluate(() => void dispatchEvent(new Event("listed")));
+  await button(ann, "cancelCall").click();
+  for (const client of [ann, boris]) await isFree(client);
+  assert.equal(await ann.page.getByText("First complete the current call").count(), 0);
   // Two users who call each other at the same moment get one call.
   const second = Promise.withResolvers<void>();
   server.delay(CMD.cs_media_call, () => second.promise);

@@ -81,7 +81,10 @@ const noMid = "-1";
 
 export function createCalls(root: RootScope): CallUnit {
   const states = new CallStates();
-  const guard = new MediaAccessGuard({ requestSystemAccess: (device) => askHost(CMD.ce_grant_access_media, device) });
+  const requestSystemAccess = (device: "microphone" | "camera") => askHost(CMD.ce_grant_access_media, device);
+  // A guard runs one check at a time, but the partner may call during the check for the user's own call.
+  const checkAccess: MediaAccessGuard["checkCallAccess"] = (type, more) =>
+    new MediaAccessGuard({ requestSystemAccess }).checkCallAccess(type, more);
   /** Partners whose call was ended before the server confirmed it. A new call to them would be mistaken for it. */
   const closing = new Set<number>();
   let call: PrivateCall | undefined;
@@ -127,7 +130,7 @@ export function createCalls(root: RootScope): CallUnit {
       if (!(await isServerThere(root))) return;
       const screenId = type === SHARING ? await pickScreen() : undefined;
       if (type === SHARING && screenId === undefined) return;
-      const { canContinue } = await guard.checkCallAccess(type, {
+      const { canContinue } = await checkAccess(type, {
         ...(type === VIDEO && { systemAccessDevices: ["camera"] }),
         screenID: screenId,
       });
@@ -139,7 +142,9 @@ export function createCalls(root: RootScope): CallUnit {
       const placed = begin({ uin, name: root.getDisplayName(uin), type, isMine: true, MID: noMid, shared });
       if (!placed) {
         stopTracks(shared);
-        return toast(ovService.Lang(1128));
+        // The partner has called at the same moment, so the user can accept that call instead.
+        if (ovMediaSession.isBusyFor(ovMediaSession.KIND.PRIVATE, uin)) toast(ovService.Lang(1128));
+        return;
       }
       // The browser has its own button to stop sharing.
       for (const track of shared?.getTracks() ?? []) track.addEventListener("ended", () => call === placed && hangUp());
@@ -255,8 +260,10 @@ export function createCalls(root: RootScope): CallUnit {
     incoming.isAnswered = true;
     // Open the dialog first: checking the devices may take a while, and the user may have begun to write by then.
     if (!hasUnsavedInput()) root.$broadcast("OpenPrivate", [incoming.uin]);
+    incoming.isAnswered = await isServerThere(root);
+    if (!incoming.isAnswered || call !== incoming) return;
     // The viewer of a shared screen only sends voice.
-    const { canContinue, status } = await guard.checkCallAccess(type === SHARING ? VOICE : type);
+    const { canContinue, status } = await checkAccess(type === SHARING ? VOICE : type);
     if (call !== incoming) return;
     if (!canContinue) {
       if (status === "cancelled") return refuse();
