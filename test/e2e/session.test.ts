@@ -142,6 +142,20 @@ test("stops reconnecting if the server has blocked the account", async () => {
   await client.page.locator("#passwordField input").waitFor();
 });
 
+test("notices a lost connection as soon as the network is back", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  const { page } = client;
+  await page.locator("#loginField").waitFor();
+  // Without the regular pings, which would notice it later.
+  await page.evaluate(() => void Object.assign(ovConst, { PingInterval: 3_600_000 }));
+  await logIn(client, "ann");
+  server.lose(CMD.cs_ping2, 99);
+  // Repeated, because soon after other traffic the server isn't asked.
+  await page.evaluate(() => void setInterval(() => dispatchEvent(new Event("online")), 500));
+  await page.getByText("Restoring connection!").waitFor();
+});
+
 test("repeats a remembered login until the server is back", async (t) => {
   const home = homeFolder(t);
   const file = join(home, "server.db");

@@ -2,6 +2,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { OvConnect } from "../../../modules/controllers/ovConnect.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { isServerThere } from "../../service/isServerThere.ts";
 import type { OvCmdParser } from "../../service/ovCmdParser/index.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { session } from "../../service/session.ts";
@@ -50,6 +51,11 @@ export function keepAlive(root: RootScope, { connect, hub, statistics }: KeepAli
       reconnect,
       wanted > 0 ? Math.min(wanted, maxReconnectDelayMs) : ovConst.reconnectTime,
     );
+  });
+  // While the network was away, the server may have dropped the connection. The regular pings would notice that up to 30
+  // seconds later.
+  globalThis.addEventListener?.("online", () => {
+    if (session.id) void isServerThere(root);
   });
   return () => {
     clearTimeout(reconnectTimer);
