@@ -13,25 +13,31 @@ async function endOf({ host }: TestHost, id: string) {
 }
 
 test("starts a plugin's process on demand, and stops it when idle", async (t) => {
-  const client = startPluginHost(t, { idleMs: 1500 });
+  const client = startPluginHost(t, { idleMs: 100 });
   // A "package.json" in a folder above must not change how the plugin's script is loaded.
   writeFileSync(join(client.profile, "package.json"), '{ "type": "module" }');
   const id = await client.install(
     backgroundPlugin("echo", `return { onMessage: ({ type, payload }) => send("pong", [type, payload]) }`),
   );
+  // On a busy computer, a process needs longer for its start than it may be idle.
+  const keepAlive = (keep: boolean) => client.host.activator.setKeepAlive(id, keep);
   assert.equal(client.host.processes.get(id), undefined);
   const date = new Date(0);
   client.say(id, "ping", { date });
+  keepAlive(true);
   assert.deepEqual(await client.nextMessage(id, "pong"), ["ping", { date }]);
   assert.equal(client.host.health.get(id)?.state, "running");
+  keepAlive(false);
   const { state, lastError } = (await endOf(client, id)) ?? {};
   assert.deepEqual([state, lastError], ["inactive", ""]);
 
   client.say(id, "again");
+  keepAlive(true);
   await client.nextMessage(id, "pong");
   void client.host.processes.stop(id, 5000);
   client.say(id, "just while it ends");
   assert.deepEqual(await client.nextMessage(id, "pong"), ["just while it ends", undefined]);
+  keepAlive(false);
 
   const enable = (enabled: boolean) => client.ask("manager.enable", { id, enabled, lang: "en" });
   await Promise.all([enable(false), enable(true)]);
@@ -103,12 +109,15 @@ test("stops a harmful plugin, and reports the reason", async (t) => {
       /^spoke in the name of another plugin exit 9 $/,
     ],
   ];
-  const client = startPluginHost(t, { watchMs: 200 });
+  const client = startPluginHost(t);
+  // Frequent pings only where they matter: on a busy computer, the others would be killed while they still start.
+  const watchful = startPluginHost(t, { watchMs: 200 });
   await Promise.all(
     cases.map(async ([harm, code, reason]) => {
-      const id = await client.install(backgroundPlugin(harm, code));
-      client.say(id, "start");
-      const health = (await endOf(client, id))!;
+      const own = harm === "hang" ? watchful : client;
+      const id = await own.install(backgroundPlugin(harm, code));
+      own.say(id, "start");
+      const health = (await endOf(own, id))!;
       assert.equal(health.state, "error", harm);
       assert.match(`${health.reason} ${health.lastError} ${health.lastOutput}`, reason, harm);
     }),
