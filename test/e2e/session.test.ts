@@ -102,6 +102,7 @@ test("reconnects to a lost server, or shows the login form on cancel", async (t)
     assert.equal(await page.locator("[role=alertdialog]").count(), 0);
     // An emoji picker that is left open doesn't block messages for long.
     await page.locator("#smileysButton").click();
+    await page.locator("#smilesWindow").waitFor();
   }
 
   await lost.waitFor();
