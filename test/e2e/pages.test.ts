@@ -390,9 +390,17 @@ test("recovers pages from refusals, double keys and lost connections", async (t)
     assert.equal(await name.inputValue(), "Budget");
     assert.ok(await name.isVisible());
     // The server has created the conference, but its response was lost. It must not be created twice.
-    server.delay(CMD.cs_create_txt_channel, 200);
+    const [isAsked, isCut] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+    server.delay(CMD.cs_create_txt_channel, () => {
+      isAsked.resolve();
+      return isCut.promise;
+    });
     await page.locator("#crtConfCreate").click();
-    await reconnect(client, () => server.cut("ann"));
+    await isAsked.promise;
+    await reconnect(client, () => {
+      server.cut("ann");
+      isCut.resolve();
+    });
     await name.waitFor({ state: "hidden" });
     await openPage(client, "CreateConf");
     assert.equal(await name.inputValue(), "");
