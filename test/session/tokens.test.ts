@@ -54,7 +54,7 @@ test("logs a remembered user in by token, and deletes the password", async (t) =
   assert.equal(page.restarts, 0);
 });
 
-test("drops a token at a login on another server, but not at a reconnect", async (t) => {
+test("drops a token at a login on another server, but not at a refused one or a reconnect", async (t) => {
   const server = await startServer();
   t.after(() => server.close());
   const stranger = await startServer();
@@ -68,11 +68,13 @@ test("drops a token at a login on another server, but not at a reconnect", async
   await page.next(CMD.sc_login);
   assert.deepEqual(reconnectToken.get(), stored);
 
-  // Without accepting the login, a server can still send the client to another address.
   stranger.hub.store.fact("server id", () => stored[0]!.serv_id);
-  const isUnanswered = stranger.lose(CMD.cs_login);
-  page.login({ UIN: "ann", RM: true, Port: stranger.port });
-  await isUnanswered;
+  stranger.refuse(CMD.cs_login, CMD.Errors.WrongPassword);
+  page.login({ UIN: "ann", Port: stranger.port });
+  await page.next(CMD.sc_error);
+  assert.deepEqual(reconnectToken.get(), stored);
+  page.login({ UIN: "ann", Port: stranger.port });
+  await page.next(CMD.sc_login);
   assert.deepEqual(reconnectToken.get(), []);
 });
 

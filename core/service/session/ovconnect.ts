@@ -157,7 +157,6 @@ export class ClientConnect {
   }
 
   private connect(host: string, port: number, serverVersion: string): void {
-    dropTokenOfOtherServer(this.UserInfo);
     const { Secured } = this.UserInfo;
     // A single buffer for everything that is read: allocating one for each chunk would cost more than the reading.
     const onread = {
@@ -267,6 +266,7 @@ export class ClientConnect {
         error(`Server send unknown command: ${sent}`);
         return;
       }
+      dropTokenOfOtherServer(this.UserInfo, code);
       const data = parse(code, text);
       const handler = ServToClientCMD[code];
       if (handler && (data === "" || isObject(data))) handler(this, data || {});

@@ -83,17 +83,21 @@ function dropAllTokens(): void {
   }
 }
 
-/** The address to which this run has last sent a password. From then on, only a token from there is stored. */
+/** The commands that a server needs to refuse a login. They can't change where the next start logs in. */
+const refusal: readonly string[] = [CMD.sc_hello, CMD.sc_accept_connection, CMD.sc_error];
+
+/** The server at which this run has last logged in with a password. From then on, only a token from there is stored. */
 let passwordAddress = "";
 
 /**
- * Called before a connection is opened. If the user logs in at another server, deletes the stored token. That server
- * could claim the ID to which the token belongs, or order a change to a server that does, and the next start would send
- * the token there.
+ * Called before a command of the server is processed. If the user logs in at another server, deletes the stored token,
+ * unless the login is refused. That server could claim the ID to which the token belongs, or order a change to a server
+ * that does, and the next start would send the token there.
  */
-export function dropTokenOfOtherServer({ host, port, pass }: LoginContext): void {
+export function dropTokenOfOtherServer({ host, port, pass }: LoginContext, code: string): void {
+  if (pass === tokenStore.getSentinel() || refusal.includes(code)) return;
   const address = `${host}:${port}`;
-  if (pass === tokenStore.getSentinel() || address === passwordAddress) return;
+  if (address === passwordAddress) return;
   try {
     dropAllTokens();
     passwordAddress = address;
