@@ -46,8 +46,13 @@ export function watchWindow(window: BrowserWindow, send: SendToPage): void {
   window.on("show", () => report());
   window.on("focus", () => report(true));
   window.on("blur", () => report(true));
-  // A newly loaded page assumes that its window is visible and focused.
-  window.webContents.on("did-finish-load", () => report());
+  window.webContents.on("did-finish-load", () => {
+    // The broadcast that kept the window in front has gone with the earlier page, for example at a logout.
+    if (hostState.isBrodcast) window.setAlwaysOnTop(false);
+    hostState.isBrodcast = false;
+    // A newly loaded page assumes that its window is visible and focused.
+    report();
+  });
 
   const hasNormalBounds = (): boolean =>
     !window.isDestroyed() && !window.isMinimized() && !window.isMaximized() && !window.isFullScreen();

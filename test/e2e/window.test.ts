@@ -111,6 +111,11 @@ test("keeps the window open until an important broadcast is closed", async () =>
   await client.closeWindow();
   await client.page.evaluate((code) => window.orvaneHost.send("ce_CMD", [code]), CMD.ce_disable_always_on_top);
   await client.called("window.setAlwaysOnTop", 2);
+  // A logout loads the page anew, without the broadcast.
+  await client.page.evaluate((code) => window.orvaneHost.send("ce_CMD", [code, true, true]), CMD.ce_show_on_top);
+  await client.called("window.setAlwaysOnTop", 3);
+  await client.page.reload();
+  await client.called("window.setAlwaysOnTop", 4);
   await client.closeWindow();
   assert.equal(await client.exited, 0);
 });
