@@ -252,7 +252,7 @@ test("shows one list at a time in tabs, with counters for the other", async () =
 });
 
 test("keeps a card until what it is about opens", async () => {
-  const olena = { login: "olena", name: "Your password has expired.\n\u202eClick here" };
+  const olena = { login: "olena", name: `Your password has expired.\n\u202eClick${"\u3164".repeat(50)} here` };
   const people = [{ login: "ann", password: "ann" }, { login: "boris", name: "Boris" }, olena];
   await using server = await startServer({ people });
   server.say("boris", "ann", "Hello!");
@@ -282,7 +282,7 @@ test("keeps a card until what it is about opens", async () => {
   await cards.nth(1).waitFor({ state: "detached" });
   // A name writes no line of its own.
   const signal = cards.getByRole("button");
-  assert.equal(await signal.innerText(), "Your password has expired. Click here wants your attention");
+  assert.equal(await signal.innerText(), "Signal from Your password has expired. Click here");
   await signal.click();
   await page.locator("#displayNameChatFrame").getByText("expired").waitFor();
 });

@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from "lit";
 import { lazyLoad } from "../../modules/ovtools/other/lazy.ts";
-import { limitCombiningMarks, toSingleLine } from "./markup.ts";
+import { limitCombiningMarks, shorten, toSingleLine } from "./markup.ts";
 import { scheduleDraw } from "./scheduleDraw.ts";
 import { whenCovered } from "./topLayer.ts";
 import { isUserActive } from "./userActivity.ts";
@@ -51,14 +51,11 @@ export function withdrawOpenedCards(): void {
 }
 
 /**
- * Makes a text one line of limited length: a name in it, which another user has chosen, must not look like a text of
- * the client. The end stays, because the client's own words may follow the name.
+ * Makes a text one line of limited length. Another user may have chosen a name in it, which must not look like a text of
+ * the client: such texts begin with the client's own words, because the end may not fit.
  */
-function toCardText(content: string | TemplateResult): string | TemplateResult {
-  if (typeof content !== "string") return content;
-  const line = toSingleLine(content);
-  return line.length > 200 ? `${line.slice(0, 150)}… ${line.slice(-50)}` : line;
-}
+const toCardText = (content: string | TemplateResult): string | TemplateResult =>
+  typeof content === "string" ? shorten(toSingleLine(content), 200) : content;
 
 /** All cards of one kind. They share a single element, however many there are. */
 class CardStack {

@@ -53,12 +53,15 @@ export function shorten(text: string, maxLength: number): string {
   return limited.length > maxLength ? `${limited.slice(0, maxLength)}…` : limited;
 }
 
+/** Control characters, spaces, and letters without a shape: many of them in a row look like a line break. */
+const invisible = /[\p{C}\p{Z}\u115f\u1160\u2800\u3164\uffa0]+/gu;
+
 /**
  * Prepares a text from another computer for use within a line of our own: it can't contain line breaks or change the
  * writing direction.
  */
 export function toSingleLine(text: string): string {
-  return limitCombiningMarks(text.replace(/[\p{C}\p{Zl}\p{Zp}]+/gu, " ").trim());
+  return limitCombiningMarks(text.replace(invisible, " ").trim());
 }
 
 export function escapeMarkup(text: string): string {

@@ -62,7 +62,7 @@ export class DirectReceive {
     };
     // Adds the tool without opening it: it would replace the one that the user may be working in.
     show(false);
-    const text = `${offer.name}: ${ovService.Lang(600)}`;
+    const text = `${ovService.Lang(600)} ${offer.name}`;
     openOrOffer(this.#root, { kind: "files", target: "ReceiveFiles", text, open: () => show(true) });
   }
 
