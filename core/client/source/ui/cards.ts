@@ -148,9 +148,12 @@ class CardStack {
       this.#remove(key);
       open();
     };
+    const line = toCardText(text);
+    // The text may be too long for the card.
+    const hint = typeof line === "string" ? line + numbers : nothing;
     render(
       html`${title ? html`<b>${toCardText(title)}</b>` : nothing}
-        <button type="button" class=${this.#kind === "error" ? "ov-question" : "ov-link ov-question"} @click=${choose}>${toCardText(text)}${numbers}</button>`,
+        <button type="button" class=${this.#kind === "error" ? "ov-question" : "ov-link ov-question"} title=${hint} @click=${choose}>${line}${numbers}</button>`,
       this.#content,
     );
   }
