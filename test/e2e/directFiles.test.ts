@@ -9,6 +9,7 @@ import { type Client, startClient } from "./fixtures/client.ts";
 import { contentOf } from "./fixtures/folders.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
+import { card } from "./fixtures/talk.ts";
 
 const env = { NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/loopbackNetwork.ts")}` };
 
@@ -34,6 +35,11 @@ test("accepts only the offer that the user has seen", async () => {
       List,
     });
   };
+  await boris.page.keyboard.press("Shift"); // the user is active
+  offer("withdrawn.txt");
+  await card(boris, "Files receiving request").waitFor();
+  olena.send(CMD.cs_files_transfer_request_abort, { UIN: server.uin("boris") });
+  await card(boris, "Files receiving request").waitFor({ state: "detached" });
   offer("song.mp3");
   await seeOffer(boris);
   // The click comes before the second offer is drawn.

@@ -91,13 +91,15 @@ interface Offer {
   target: string;
   text: string;
   open: () => void;
+  /** Aborted when there is nothing to open any more. */
+  signal?: AbortSignal;
 }
 
 /** Opens something in the page without a user action, or offers it on a card while the user is active. */
-export function openOrOffer(root: RootScope, { kind, target, text, open }: Offer): void {
+export function openOrOffer(root: RootScope, { kind, target, text, open, signal }: Offer): void {
   const isOpen = () => isDialogShown(root, target) || root.visibleFrame() === target || root.visibleTool() === target;
   // People may have the same name, so the text alone doesn't identify the card.
-  const card = { kind, key: `${target} ${text}`, text, open, isOpen, expire() {} };
+  const card = { kind, key: `${target} ${text}`, text, open, isOpen, signal, expire() {} };
   openOrShowCard(card, () => openUnsolicited(root, open));
 }
 

@@ -30,6 +30,8 @@ export class DirectReceive {
   readonly #list = new Map<number, Incoming>();
   /** The latest offer of each user while its destination folder is being looked up. */
   readonly #pendingOffers = new Map<number, Offer>();
+  /** Withdraw the card about each user's offer. */
+  readonly #cards = new Map<number, AbortController>();
 
   constructor(root: RootScope, changed: () => void) {
     this.#root = root;
@@ -63,7 +65,15 @@ export class DirectReceive {
     // Adds the tool without opening it: it would replace the one that the user may be working in.
     show(false);
     const text = `${ovService.Lang(600)} ${offer.name}`;
-    openOrOffer(this.#root, { kind: "files", target: "ReceiveFiles", text, open: () => show(true) });
+    const card = new AbortController();
+    this.#cards.set(uin, card);
+    openOrOffer(this.#root, {
+      kind: "files",
+      target: "ReceiveFiles",
+      text,
+      open: () => show(true),
+      signal: card.signal,
+    });
   }
 
   async chooseFolder(uin: number): Promise<void> {
@@ -172,8 +182,13 @@ export class DirectReceive {
   }
 
   #set(uin: number, offer?: Incoming): void {
-    if (offer) this.#list.set(uin, offer);
-    else this.#list.delete(uin);
+    if (offer) {
+      this.#list.set(uin, offer);
+    } else {
+      this.#cards.get(uin)?.abort();
+      this.#cards.delete(uin);
+      this.#list.delete(uin);
+    }
     this.#changed();
     if (this.#list.size) return;
     whenPointerIdle(() => {
