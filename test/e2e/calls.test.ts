@@ -5,9 +5,11 @@ import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { broadcast } from "../../demo/broadcasts.ts";
 import { startServer } from "../../demo/server.ts";
+import { until } from "../until.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { isFree, receives, unplug, watchConnections, withDevices } from "./fixtures/media.ts";
 import { logIn, reconnect } from "./fixtures/session.ts";
+import { step } from "./fixtures/step.ts";
 import { ANN, attach, BORIS, input, messages, open, openBroadcast, row, write } from "./fixtures/talk.ts";
 
 const env = { ...withDevices, ORVANE_LOG: "full" };
@@ -27,88 +29,109 @@ async function twoPeople() {
 
 const button = ({ page }: Client, id: string) => page.locator(`#${id}:enabled`);
 
-test("connects a call of two people, and lists it in their dialogs", async () => {
+test("connects a call of two people, and lists it in their dialogs", async (t) => {
   await using people = await twoPeople();
   const { ann, boris, server } = people;
-  // Boris has no microphone at first, and plugs one in during the call.
-  const plugIn = await unplug(boris);
-  await attach(ann, "Voice message");
-  await ann.page.getByText("Start recording").click();
-  await ann.page.getByText("Stop recording").waitFor();
-  await button(ann, "toolAudioCall").click();
-  await button(boris, "takeVoice").click();
-  // The call's sound is not recorded into the voice message.
-  await ann.page.locator("#voiceMessage").getByText("Send", { exact: true }).click();
-  await boris.page.getByText("No microphone can be used").waitFor();
-  await receives(boris, "audio");
-  await boris.page.locator("#muteCall.active").waitFor();
-  await plugIn();
-  await receives(ann, "audio");
-  await boris.page.locator("#muteCall:not(.active)").waitFor();
-  // Ann also calls from another device.
-  const busy = { UINFrom: server.uin("ann"), UINTo: server.uin("boris"), Duration: -1, State: 10, Type: 0 };
-  server.say("ann", "boris", JSON.stringify(busy), CMD.msgType.MEDIA_CALL);
-  await messages(ann).getByText("busy").waitFor();
-  await ann.page.keyboard.type("Better");
-  await button(ann, "recordCall").click();
-  await ann.page.keyboard.type(" in writing");
-  await messages(ann).getByText("busy").click();
-  await button(ann, "muteCall").click();
-  await ann.page.keyboard.press("Enter");
-  await messages(ann).getByText("Better in writing").waitFor();
-  // Changing the microphone during the call keeps it muted.
-  await ann.page.locator(".ov-call-devices").first().click();
-  await ann.page.getByRole("menuitem", { name: "Fake Audio Input 2" }).click();
   const speaksInto = (name: string) =>
     ann.page.waitForFunction((name) => connections.at(-1)?.getSenders()[0]?.track?.label === name, name);
-  await speaksInto("Fake Audio Input 2");
-  // An unplugged microphone is replaced by the system's default, and used again when it is back.
-  await ann.page.evaluate(() => {
-    const track = connections.at(-1)?.getSenders()[0]?.track;
-    track?.stop();
-    track?.dispatchEvent(new Event("ended"));
+
+  await step(t, "uses a microphone that is plugged in during the call", async () => {
+    // Boris has no microphone at first.
+    const plugIn = await unplug(boris);
+    await attach(ann, "Voice message");
+    await ann.page.getByText("Start recording").click();
+    await ann.page.getByText("Stop recording").waitFor();
+    await button(ann, "toolAudioCall").click();
+    await button(boris, "takeVoice").click();
+    // The call's sound is not recorded into the voice message.
+    await ann.page.locator("#voiceMessage").getByText("Send", { exact: true }).click();
+    await boris.page.getByText("No microphone can be used").waitFor();
+    await receives(boris, "audio");
+    await boris.page.locator("#muteCall.active").waitFor();
+    await plugIn();
+    await receives(ann, "audio");
+    await boris.page.locator("#muteCall:not(.active)").waitFor();
   });
-  await speaksInto("Fake Default Audio Input");
-  await ann.page.evaluate(() => void navigator.mediaDevices.dispatchEvent(new Event("devicechange")));
-  await speaksInto("Fake Audio Input 2");
-  await button(ann, "muteCall").click();
-  await receives(boris, "audio");
-  // If a device can't be opened, the old one stays in use and selected.
-  await ann.page.evaluate(() => {
-    navigator.mediaDevices.getUserMedia = async () => Promise.reject(new DOMException("", "NotReadableError"));
+
+  await step(t, "keeps the focus in the input when controls are clicked", async () => {
+    // Ann also calls from another device.
+    const busy = { UINFrom: server.uin("ann"), UINTo: server.uin("boris"), Duration: -1, State: 10, Type: 0 };
+    server.say("ann", "boris", JSON.stringify(busy), CMD.msgType.MEDIA_CALL);
+    await messages(ann).getByText("busy").waitFor();
+    await ann.page.keyboard.type("Better");
+    await button(ann, "recordCall").click();
+    await ann.page.keyboard.type(" in writing");
+    await messages(ann).getByText("busy").click();
+    await button(ann, "muteCall").click();
+    await ann.page.keyboard.press("Enter");
+    await messages(ann).getByText("Better in writing").waitFor();
   });
-  await ann.page.locator(".ov-call-devices").first().click();
-  await ann.page.getByRole("menuitem", { name: "Fake Audio Input 1" }).click();
-  await ann.page.getByText("The device can't be used").waitFor();
-  await ann.page.locator(".ov-call-devices[title*='Fake Audio Input 2']").waitFor();
-  await receives(boris, "audio");
-  await ann.page.getByRole("button", { name: "Stop recording" }).click();
-  await ann.page.getByRole("button", { name: "Record the call" }).waitFor();
-  // Closing the window doesn't end the call. A notification leads back to it.
-  await ann.closeWindow();
-  assert.match(JSON.stringify((await ann.called("Notification.show")).args), /The call goes on/);
-  ann.order("notification", "click");
-  await ann.page.waitForFunction(() => ovConst.mainWindowSate.visible);
-  // The focus stays in the field where the user was typing.
-  await button(ann, "btn_Search").click();
-  const field = ann.page.locator("#globalSearch input:focus");
-  await field.waitFor();
-  await button(ann, "cancelCall").click();
-  await field.waitFor();
-  for (const client of [ann, boris]) {
-    await messages(client).getByText("duration").waitFor();
-    await isFree(client);
-  }
-  const recorded = () => readdirSync(join(ann.home, "Documents")).filter((name) => name.endsWith(".webm"));
-  assert.ok(
-    recorded().some((name) => name.startsWith("1_2_")),
-    `${recorded()}`,
-  );
-  await ann.logged("Hang Up Call");
-  assert.ok(!ann.log.includes(server.relay.access.Credential));
+
+  await step(t, "keeps the call muted when the microphone is changed", async () => {
+    await ann.page.locator(".ov-call-devices").first().click();
+    await ann.page.getByRole("menuitem", { name: "Fake Audio Input 2" }).click();
+    await speaksInto("Fake Audio Input 2");
+  });
+
+  await step(t, "replaces an unplugged microphone until it is back", async () => {
+    // An unplugged microphone is replaced by the system's default, and used again when it is back.
+    await ann.page.evaluate(() => {
+      const track = connections.at(-1)?.getSenders()[0]?.track;
+      track?.stop();
+      track?.dispatchEvent(new Event("ended"));
+    });
+    await speaksInto("Fake Default Audio Input");
+    await ann.page.evaluate(() => void navigator.mediaDevices.dispatchEvent(new Event("devicechange")));
+    await speaksInto("Fake Audio Input 2");
+    await button(ann, "muteCall").click();
+    await receives(boris, "audio");
+  });
+
+  await step(t, "keeps the microphone if another one can't be opened", async () => {
+    await ann.page.evaluate(() => {
+      navigator.mediaDevices.getUserMedia = async () => Promise.reject(new DOMException("", "NotReadableError"));
+    });
+    await ann.page.locator(".ov-call-devices").first().click();
+    await ann.page.getByRole("menuitem", { name: "Fake Audio Input 1" }).click();
+    await ann.page.getByText("The device can't be used").waitFor();
+    await ann.page.locator(".ov-call-devices[title*='Fake Audio Input 2']").waitFor();
+    await receives(boris, "audio");
+    await ann.page.getByRole("button", { name: "Stop recording" }).click();
+    await ann.page.getByRole("button", { name: "Record the call" }).waitFor();
+  });
+
+  await step(t, "continues the call when the window is closed", async () => {
+    // Closing the window doesn't end the call. A notification leads back to it.
+    await ann.closeWindow();
+    assert.match(JSON.stringify((await ann.called("Notification.show")).args), /The call goes on/);
+    ann.order("notification", "click");
+    await ann.page.waitForFunction(() => ovConst.mainWindowSate.visible);
+  });
+
+  await step(t, "keeps the focus in a field when the call ends", async () => {
+    await button(ann, "btn_Search").click();
+    const field = ann.page.locator("#globalSearch input:focus");
+    await field.waitFor();
+    await button(ann, "cancelCall").click();
+    await field.waitFor();
+    for (const client of [ann, boris]) {
+      await messages(client).getByText("duration").waitFor();
+      await isFree(client);
+    }
+  });
+
+  await step(t, "saves the recording, and logs no credentials", async () => {
+    const recorded = () => readdirSync(join(ann.home, "Documents")).filter((name) => name.endsWith(".webm"));
+    assert.ok(
+      recorded().some((name) => name.startsWith("1_2_")),
+      `${recorded()}`,
+    );
+    await ann.logged("Hang Up Call");
+    assert.ok(!ann.log.includes(server.relay.access.Credential));
+  });
 });
 
-test("leaves nothing of an ended call, and allows the next one", async () => {
+test("leaves nothing of an ended call, and allows the next one", async (t) => {
   await using people = await twoPeople();
   const { ann, boris, server } = people;
   const talk = async () => {
@@ -117,7 +140,7 @@ test("leaves nothing of an ended call, and allows the next one", async () => {
   };
   const ends: [how: string, end: () => Promise<unknown>][] = [
     [
-      "the caller sends a description that a browser would read for an hour",
+      "its description would keep a browser busy for an hour",
       async () => {
         await talk();
         const line = ["v=0", "o=- 1 2 IN IP4 127.0.0.1", "s=-", "t=0 0", "m=audio 9 UDP/TLS/RTP/SAVPF 111"];
@@ -126,19 +149,20 @@ test("leaves nothing of an ended call, and allows the next one", async () => {
         server.push("boris", CMD.sc_media_offer, { UIN: server.uin("ann"), MID: 1, SDP: { type: "offer", sdp } });
       },
     ],
-    ["the caller waits no longer", () => button(ann, "cancelWaiting").click()],
-    ["the called one refuses", () => button(boris, "refuseCall").click()],
+    ["the caller stops waiting", () => button(ann, "cancelWaiting").click()],
+    ["the called user refuses", () => button(boris, "refuseCall").click()],
     [
-      "the called one is busy, which has a sound with a switch of its own",
+      "the called user is busy",
       async () => {
         await boris.page.locator("#incomingCall").waitFor();
         const busy = { UINFrom: server.uin("ann"), UINTo: server.uin("boris"), Duration: -1, State: 10, Type: 0 };
         server.say("ann", "boris", JSON.stringify(busy), CMD.msgType.MEDIA_CALL);
+        // With a sound that has its own switch.
         await ann.page.locator("#Sound_Reject").waitFor({ state: "attached" });
       },
     ],
     [
-      "another device has taken it",
+      "another device has answered",
       async () => {
         await boris.page.locator("#incomingCall").waitFor();
         server.push("boris", CMD.sc_media_incoming_call_accepted_by_another_cid, {});
@@ -147,10 +171,11 @@ test("leaves nothing of an ended call, and allows the next one", async () => {
       },
     ],
     [
-      "the called one logs out, and may take it on another device",
+      "the called user logs out",
       async () => {
         await boris.page.locator("#incomingCall").waitFor();
         await boris.page.evaluate(() => void ovComponents.root.$broadcast("stopCurrentCall"));
+        // Another device can still answer.
         await open(boris, ANN);
         await write(boris, "one moment");
         await messages(ann).getByText("one moment").waitFor();
@@ -158,11 +183,11 @@ test("leaves nothing of an ended call, and allows the next one", async () => {
       },
     ],
     [
-      "the server refuses before it has confirmed",
+      "a refusal comes before the confirmation",
       async () => server.push("ann", CMD.sc_media_call_error, { ErrorNum: 279 }),
     ],
     [
-      "the server refuses it before that like anything else",
+      "a general error comes before the confirmation",
       async () => {
         server.push("ann", CMD.sc_error, { ErrNum: 279 });
         await ann.page.locator("vaadin-notification-card").filter({ hasText: "#279" }).getByRole("button").click();
@@ -171,7 +196,7 @@ test("leaves nothing of an ended call, and allows the next one", async () => {
       },
     ],
     [
-      "the called one answers over a dead connection",
+      "the called user answers over a dead connection",
       async () => {
         await button(boris, "takeVoice").waitFor();
         const logged = boris.log.length;
@@ -183,7 +208,7 @@ test("leaves nothing of an ended call, and allows the next one", async () => {
       },
     ],
     [
-      "the called one loses his server in the middle",
+      "the called user loses the connection",
       async () => {
         await talk();
         // The request to hang up is lost, and repeated after the reconnect.
@@ -194,76 +219,98 @@ test("leaves nothing of an ended call, and allows the next one", async () => {
     ],
   ];
   for (const [how, end] of ends) {
-    if (how.includes("before")) server.lose(CMD.cs_media_call);
+    await step(t, `leaves nothing if ${how}`, async () => {
+      if (how.includes("before")) server.lose(CMD.cs_media_call);
+      await button(ann, "toolAudioCall").click();
+      // The button appears under the second click of a double click.
+      await ann.page.locator("#toolStopCall").dispatchEvent("click", { detail: 2 });
+      await end();
+      for (const client of [ann, boris]) await isFree(client);
+    });
+  }
+
+  await step(t, "accepts a call while an own one is prepared", async () => {
+    // The partner calls while the user's own call waits for the list of devices.
+    await ann.page.evaluate(() => {
+      const { mediaDevices } = navigator;
+      const list = mediaDevices.enumerateDevices.bind(mediaDevices);
+      mediaDevices.enumerateDevices = () => {
+        mediaDevices.enumerateDevices = list;
+        return new Promise((resolve) => addEventListener("listed", () => resolve(list()), { once: true }));
+      };
+    });
     await button(ann, "toolAudioCall").click();
-    // The button appears under the second click of a double click.
-    await ann.page.locator("#toolStopCall").dispatchEvent("click", { detail: 2 });
-    await end();
+    await button(boris, "toolAudioCall").click();
+    await button(ann, "takeVoice").click();
+    await button(boris, "muteCall").waitFor();
+    await ann.page.evaluate(() => void dispatchEvent(new Event("listed")));
+    await button(ann, "cancelCall").click();
     for (const client of [ann, boris]) await isFree(client);
-  }
-  // The partner calls while the user's own call waits for the list of devices. Accepting it needs no explanation.
-  await ann.page.evaluate(() => {
-    const { mediaDevices } = navigator;
-    const list = mediaDevices.enumerateDevices.bind(mediaDevices);
-    mediaDevices.enumerateDevices = () => {
-      mediaDevices.enumerateDevices = list;
-      return new Promise((resolve) => addEventListener("listed", () => resolve(list()), { once: true }));
-    };
+    assert.equal(await ann.page.getByText("First complete the current call").count(), 0);
   });
-  await button(ann, "toolAudioCall").click();
-  await button(boris, "toolAudioCall").click();
-  await button(ann, "takeVoice").click();
-  await button(boris, "muteCall").waitFor();
-  await ann.page.evaluate(() => void dispatchEvent(new Event("listed")));
-  await button(ann, "cancelCall").click();
-  for (const client of [ann, boris]) await isFree(client);
-  assert.equal(await ann.page.getByText("First complete the current call").count(), 0);
-  // Two users who call each other at the same moment get one call.
-  const second = Promise.withResolvers<void>();
-  server.delay(CMD.cs_media_call, () => second.promise);
-  server.delay(CMD.cs_media_call, async () => second.resolve());
-  await Promise.all([ann, boris].map((client) => button(client, "toolAudioCall").click()));
-  // Signals of strangers and former calls are ignored. The card takes no clicks in its first moment.
-  await boris.page.locator("#incomingCall:not([inert])").waitFor();
-  // In a form, Tab moves to the next field, and keystrokes don't answer the call.
-  await boris.page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "UserProfile" }]));
-  await boris.page.locator("#upFirstName input").focus();
-  await boris.page.keyboard.press("Tab");
-  assert.equal(await boris.page.evaluate(() => document.activeElement?.closest("[id]")?.id), "upMiddleName");
-  await boris.page.keyboard.press("Escape");
-  await boris.page.locator("#enterChatTextChatFrame:focus").waitFor();
-  // The focus is in the conversation, and two Tabs away from the answer button.
-  await ann.page.locator("#enterChatTextChatFrame:focus").waitFor();
-  for (const id of ["incomingCall", "takeVoice"]) {
+
+  await step(t, "makes one call of two at the same moment", async () => {
+    const second = Promise.withResolvers<void>();
+    server.delay(CMD.cs_media_call, () => second.promise);
+    server.delay(CMD.cs_media_call, async () => second.resolve());
+    await Promise.all([ann, boris].map((client) => button(client, "toolAudioCall").click()));
+    // The card takes no clicks in its first moment.
+    await boris.page.locator("#incomingCall:not([inert])").waitFor();
+  });
+
+  await step(t, "reaches the answer button by Tab from the conversation", async () => {
+    // In a form, Tab moves to the next field, and keystrokes don't answer the call.
+    await boris.page.evaluate(
+      () => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "UserProfile" }]),
+    );
+    await boris.page.locator("#upFirstName input").focus();
     await boris.page.keyboard.press("Tab");
-    assert.equal(await boris.page.evaluate(() => document.activeElement?.id), id);
-  }
-  server.push("ann", CMD.sc_media_call_accept, { UIN: 3, MID: 1, CallType: 0 });
-  server.push("boris", CMD.sc_media_offer, { UIN: 3, MID: 1, SDP: "{}" });
-  for (let MID = 99; MID < 199; MID++) {
-    server.push("boris", CMD.sc_media_call, { UIN: 3, MID, CallType: 0, Nick: "Олена" });
-  }
-  await boris.page.getByText("Missed call from Олена").first().waitFor();
-  assert.ok((await boris.page.getByText("Missed call from Олена").count()) < 10);
-  // The first ICE candidates are lost.
-  server.lose(CMD.cs_media_ice_candidate, 8);
-  // Answering a call keeps unsaved changes of the profile.
-  await boris.page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "UserProfile" }]));
-  await boris.page.locator("#upWorkOffice input").fill("215");
-  await talk();
-  await button(boris, "saveProfile").click();
-  await button(boris, "closePage").click();
-  await receives(boris, "audio");
-  // The user can hang up behind a window that can't be closed yet.
-  broadcast(server.hub, 3, { people: [server.uin("boris")], type: 2, text: "Who comes?" });
-  await openBroadcast(boris);
-  await boris.page.locator("#BroadcastWindow textarea").waitFor();
-  // The notification of the hidden call is removed, too.
-  await ann.closeWindow();
-  await ann.called("Notification.show");
-  await button(boris, "cancelCall").click();
-  for (const client of [ann, boris]) await isFree(client);
-  await ann.called("Notification.close");
+    assert.equal(await boris.page.evaluate(() => document.activeElement?.closest("[id]")?.id), "upMiddleName");
+    await boris.page.keyboard.press("Escape");
+    await boris.page.locator("#enterChatTextChatFrame:focus").waitFor();
+    // The focus is in the conversation, and two Tabs away from the answer button.
+    await ann.page.locator("#enterChatTextChatFrame:focus").waitFor();
+    for (const id of ["incomingCall", "takeVoice"]) {
+      await boris.page.keyboard.press("Tab");
+      assert.equal(await boris.page.evaluate(() => document.activeElement?.id), id);
+    }
+  });
+
+  await step(t, "ignores signals of strangers and former calls", async () => {
+    server.push("ann", CMD.sc_media_call_accept, { UIN: 3, MID: 1, CallType: 0 });
+    server.push("boris", CMD.sc_media_offer, { UIN: 3, MID: 1, SDP: "{}" });
+    for (let MID = 99; MID < 199; MID++) {
+      server.push("boris", CMD.sc_media_call, { UIN: 3, MID, CallType: 0, Nick: "Олена" });
+    }
+    await boris.page.getByText("Missed call from Олена").first().waitFor();
+    assert.ok((await boris.page.getByText("Missed call from Олена").count()) < 10);
+  });
+
+  await step(t, "keeps unsaved changes when a call is answered", async () => {
+    // The first ICE candidates are lost.
+    server.lose(CMD.cs_media_ice_candidate, 8);
+    // Answering a call keeps unsaved changes of the profile.
+    await boris.page.evaluate(
+      () => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "UserProfile" }]),
+    );
+    await boris.page.locator("#upWorkOffice input").fill("215");
+    await talk();
+    await button(boris, "saveProfile").click();
+    await button(boris, "closePage").click();
+    await receives(boris, "audio");
+  });
+
+  await step(t, "hangs up behind a window that can't be closed yet", async () => {
+    broadcast(server.hub, 3, { people: [server.uin("boris")], type: 2, text: "Who comes?" });
+    await openBroadcast(boris);
+    await boris.page.locator("#BroadcastWindow textarea").waitFor();
+    // The notification of the hidden call is removed, too.
+    await ann.closeWindow();
+    await ann.called("Notification.show");
+    await button(boris, "cancelCall").click();
+    for (const client of [ann, boris]) await isFree(client);
+    await ann.called("Notification.close");
+  });
 });
 
 test("relays a video call, and restores it after a cut", async () => {
@@ -306,12 +353,12 @@ test("relays a video call, and restores it after a cut", async () => {
   await ann.page.getByRole("menuitem", { name: "Fake Audio Output 2" }).click();
   const film = ann.page.locator("#videoStreamName");
   const sink = () => film.evaluate((video: HTMLVideoElement) => video.sinkId);
-  while (!(await sink())) await ann.page.waitForTimeout(100);
+  await until("the chosen speaker", sink);
   await ann.page.evaluate(() => {
     navigator.mediaDevices.enumerateDevices = async () => [];
     navigator.mediaDevices.dispatchEvent(new Event("devicechange"));
   });
-  while (await sink()) await ann.page.waitForTimeout(100);
+  await until("the system's speaker", async () => !(await sink()));
 
   // The call ends if the connection doesn't come back. The timeout is shortened for the test.
   await ann.page.evaluate(() => {

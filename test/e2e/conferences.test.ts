@@ -4,9 +4,11 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { broadcast } from "../../demo/broadcasts.ts";
 import { addConference } from "../../demo/conferences.ts";
 import { startServer } from "../../demo/server.ts";
+import { until } from "../until.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { isFree, receives, unplug, watchConnections, withDevices } from "./fixtures/media.ts";
 import { logIn } from "./fixtures/session.ts";
+import { step } from "./fixtures/step.ts";
 import { input, openBroadcast } from "./fixtures/talk.ts";
 
 /** Starts clients for the members of a conference, each with a microphone and a camera. */
@@ -56,63 +58,77 @@ test("says what Enter does with a name, and sends an empty password by button", 
   await page.locator("#displayNameChatFrame").getByText("Vault").waitFor();
 });
 
-test("connects three people, and continues when one leaves and returns", async () => {
+test("connects three people, and continues when one leaves and returns", async (t) => {
   await using people = await team();
   const { server, ann, boris, olena, all } = people;
   await boris.page.setViewportSize({ width: 1600, height: 900 });
-  // Members see themselves in the list as others do.
-  await ann.page.locator("#ownHead").click();
-  await ann.page.getByRole("menuitem", { name: "Away" }).click();
-  for (const { page } of all) await page.locator("#ConfUserList .statusAway").waitFor();
-  await begin(ann, "Voice conference");
-  await boris.page.locator("#joinMediaConf").click();
-  await olena.page.locator("#joinMediaConf").click();
-  // The leave button appears under the second click of a double click.
-  await olena.page.locator("#leaveMediaConf").dispatchEvent("click", { detail: 2 });
-  await Promise.all(all.map((client) => receives(client, "audio", 2)));
-
-  // The controls stay visible in a smaller window.
-  await boris.page.setViewportSize({ width: 700, height: 500 });
-  await boris.page.locator(".ov-call-devices").first().click();
-  await boris.page.getByRole("menuitem", { name: "Fake Audio Input 2" }).click();
   const speaksInto = (name: string) =>
     boris.page.waitForFunction((name) => connections.at(-1)?.getSenders()[0]?.track?.label === name, name);
-  await speaksInto("Fake Audio Input 2");
-  await boris.page.locator("#cancelCall").click();
-  await boris.page.setViewportSize({ width: 1600, height: 900 });
-  await isFree(boris);
-  await receives(ann, "audio", 1);
-  // She clicks twice, and the join button appears in the same position.
-  const leave = await olena.page.locator("#leaveMediaConf").boundingBox();
-  const devTools = await olena.page.context().newCDPSession(olena.page);
-  const busy = olena.page.evaluate(() => {
-    for (const begin = performance.now(); performance.now() - begin < 500; );
+
+  await step(t, "shows members themselves as others see them", async () => {
+    await ann.page.locator("#ownHead").click();
+    await ann.page.getByRole("menuitem", { name: "Away" }).click();
+    for (const { page } of all) await page.locator("#ConfUserList .statusAway").waitFor();
   });
-  const presses = (["mousePressed", "mouseReleased", "mousePressed", "mouseReleased"] as const).map((type) => {
-    const place = { x: leave!.x + leave!.width / 2, y: leave!.y + leave!.height / 2 };
-    return devTools.send("Input.dispatchMouseEvent", { type, ...place, button: "left", clickCount: 1 });
+
+  await step(t, "connects three people", async () => {
+    await begin(ann, "Voice conference");
+    await boris.page.locator("#joinMediaConf").click();
+    await olena.page.locator("#joinMediaConf").click();
+    // The leave button appears under the second click of a double click.
+    await olena.page.locator("#leaveMediaConf").dispatchEvent("click", { detail: 2 });
+    await Promise.all(all.map((client) => receives(client, "audio", 2)));
   });
-  await Promise.all([busy, ...presses]);
-  // Boris returns with the same microphone, and is in the list of participants.
-  await boris.page.locator("#joinMediaConf").click();
-  await speaksInto("Fake Audio Input 2");
-  await boris.page.locator(`#mediaMember-${server.uin("boris")}`).waitFor();
-  assert.equal(await olena.page.locator("#leaveMediaConf").count(), 0);
-  // A new participant doesn't move the rows under the mouse.
-  const isSeen = await boris.page.evaluate(async () => {
-    const { root } = ovComponents;
-    dispatchEvent(new PointerEvent("pointermove"));
-    const who = { UID: Number(root.GetChatID()), UIN: 99, CID: "", Audio: true, Video: false, Creator: false };
-    root.$broadcast("media_conf_user_joined", [who]);
-    await new Promise(requestAnimationFrame);
-    return document.querySelector("#mediaMember-99") !== null;
+
+  await step(t, "keeps the controls visible in a smaller window", async () => {
+    await boris.page.setViewportSize({ width: 700, height: 500 });
+    await boris.page.locator(".ov-call-devices").first().click();
+    await boris.page.getByRole("menuitem", { name: "Fake Audio Input 2" }).click();
+    await speaksInto("Fake Audio Input 2");
+    await boris.page.locator("#cancelCall").click();
+    await boris.page.setViewportSize({ width: 1600, height: 900 });
+    await isFree(boris);
+    await receives(ann, "audio", 1);
   });
-  assert.ok(!isSeen);
-  await boris.page.locator("#mediaMember-99").waitFor();
-  await ann.page.locator("#closeMediaConf").click();
-  await Promise.all(all.map(isFree));
-  await olena.page.locator("#mediaConfBar").waitFor({ state: "detached" });
-  assert.equal(await olena.page.locator("#joinMediaConf").count(), 0);
+
+  await step(t, "ignores the second click on the leave button", async () => {
+    // The join button appears in the same position.
+    const leave = await olena.page.locator("#leaveMediaConf").boundingBox();
+    const devTools = await olena.page.context().newCDPSession(olena.page);
+    const busy = olena.page.evaluate(() => {
+      for (const begin = performance.now(); performance.now() - begin < 500; );
+    });
+    const presses = (["mousePressed", "mouseReleased", "mousePressed", "mouseReleased"] as const).map((type) => {
+      const place = { x: leave!.x + leave!.width / 2, y: leave!.y + leave!.height / 2 };
+      return devTools.send("Input.dispatchMouseEvent", { type, ...place, button: "left", clickCount: 1 });
+    });
+    await Promise.all([busy, ...presses]);
+    // Boris returns with the same microphone, and is in the list of participants.
+    await boris.page.locator("#joinMediaConf").click();
+    await speaksInto("Fake Audio Input 2");
+    await boris.page.locator(`#mediaMember-${server.uin("boris")}`).waitFor();
+    assert.equal(await olena.page.locator("#leaveMediaConf").count(), 0);
+  });
+
+  await step(t, "adds no row under a moving mouse", async () => {
+    const isSeen = await boris.page.evaluate(async () => {
+      const { root } = ovComponents;
+      dispatchEvent(new PointerEvent("pointermove"));
+      const who = { UID: Number(root.GetChatID()), UIN: 99, CID: "", Audio: true, Video: false, Creator: false };
+      root.$broadcast("media_conf_user_joined", [who]);
+      await new Promise(requestAnimationFrame);
+      return document.querySelector("#mediaMember-99") !== null;
+    });
+    assert.ok(!isSeen);
+    await boris.page.locator("#mediaMember-99").waitFor();
+  });
+
+  await step(t, "ends for all members", async () => {
+    await ann.page.locator("#closeMediaConf").click();
+    await Promise.all(all.map(isFree));
+    await olena.page.locator("#mediaConfBar").waitFor({ state: "detached" });
+    assert.equal(await olena.page.locator("#joinMediaConf").count(), 0);
+  });
 });
 
 test("allows a return after a lost connection, but no second device", async () => {
@@ -186,69 +202,80 @@ test("restores a broken media connection, with the microphone still off", async 
   await mark.waitFor({ state: "detached" });
 });
 
-test("sends a large picture only while a member enlarges it", async () => {
+test("sends a large picture only while a member enlarges it", async (t) => {
   await using people = await team();
   const { server, ann, boris } = people;
   await begin(ann, "Video conference");
   await boris.page.locator("#joinMediaConf").click();
   await Promise.all([receives(ann, "video"), receives(boris, "video")]);
 
-  // The server only now notices that the earlier connection is dead.
   const UIN = server.uin("boris");
   const tile = ann.page.locator(`.ov-video-tile[data-uin="${UIN}"]`);
   const about = { UID: await ann.page.evaluate(() => ovComponents.root.GetChatID()), UIN };
-  server.push("ann", CMD.sc_media_conf_leave, { ...about, CID: "before" });
-  for (const [cmd, icon] of [
-    ["0017", "microphone-slash"],
-    ["0018", "microphone"],
-  ]) {
-    server.push("ann", CMD.sc_media_conf_broadcast, { ...about, cmd });
-    for (const shown of [tile, ann.page.locator(`#mediaMember-${UIN}`)]) await shown.locator(`.fa-${icon}`).waitFor();
-  }
-  await boris.page.locator("#cameraCall").click();
-  await tile.locator("video").waitFor({ state: "hidden" });
-  await tile.click();
-  await boris.page.locator("#cameraCall").click();
-  const [small = 0, large = 0] = await receives(ann, "video", 2);
-  assert.ok(large > small, `${small} and ${large} pixels`);
 
-  // After turning the camera off and on, the picture is as large as before.
-  await boris.page.locator("#cameraCall").click();
-  await tile.locator("video").waitFor({ state: "hidden" });
-  await boris.page.locator("#cameraCall").click();
-  await receives(ann, "video", 2);
+  await step(t, "ignores the late end of an earlier connection", async () => {
+    // The server only now notices that the earlier connection is dead.
+    server.push("ann", CMD.sc_media_conf_leave, { ...about, CID: "before" });
+    for (const [cmd, icon] of [
+      ["0017", "microphone-slash"],
+      ["0018", "microphone"],
+    ]) {
+      server.push("ann", CMD.sc_media_conf_broadcast, { ...about, cmd });
+      for (const shown of [tile, ann.page.locator(`#mediaMember-${UIN}`)]) await shown.locator(`.fa-${icon}`).waitFor();
+    }
+  });
 
-  // Esc leaves full screen, then the enlarged picture, and doesn't hide the window. Keystrokes don't reach the input
-  // behind the pictures.
-  await ann.page.locator("#minMaxScreen").click();
-  await ann.page.keyboard.press("m");
-  for (const mode of ["full", "float"]) {
-    await ann.page.locator(`.ov-media-window[data-mode=${mode}]`).waitFor();
-    await ann.page.keyboard.press("Escape");
-  }
-  await ann.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
-  assert.ok(await ann.page.evaluate(() => ovConst.mainWindowSate.visible));
-  assert.equal(await input(ann).inputValue(), "");
-  const sent = () =>
-    boris.page.evaluate(
-      () =>
-        connections
-          .at(-1)
-          ?.getSenders()
-          .filter(({ track }) => track?.kind === "video").length,
-    );
-  for (let tries = 0; (await sent()) !== 1; tries++) {
-    assert.ok(tries < 100, "the large picture is still sent");
-    await boris.page.waitForTimeout(100);
-  }
-  // The user can mute the microphone behind a window that can't be closed yet.
-  broadcast(server.hub, server.uin("olena"), { people: [UIN], type: 2, text: "Who comes?" });
-  await openBroadcast(boris);
-  await boris.page.locator("#BroadcastWindow textarea").waitFor();
-  await boris.page.locator("#muteCall").click();
-  await tile.locator(".fa-microphone-slash").waitFor();
-  await ann.page.locator("#closeMediaConf").click();
-  await Promise.all([isFree(ann), isFree(boris)]);
+  await step(t, "receives a large picture when it is enlarged", async () => {
+    await boris.page.locator("#cameraCall").click();
+    await tile.locator("video").waitFor({ state: "hidden" });
+    await tile.click();
+    await boris.page.locator("#cameraCall").click();
+    const [small = 0, large = 0] = await receives(ann, "video", 2);
+    assert.ok(large > small, `${small} and ${large} pixels`);
+  });
+
+  await step(t, "keeps the picture large after the camera was off", async () => {
+    await boris.page.locator("#cameraCall").click();
+    await tile.locator("video").waitFor({ state: "hidden" });
+    await boris.page.locator("#cameraCall").click();
+    await receives(ann, "video", 2);
+  });
+
+  await step(t, "leaves full screen on Esc, then the enlarged picture", async () => {
+    // Esc leaves full screen, then the enlarged picture, and doesn't hide the window. Keystrokes don't reach the input
+    // behind the pictures.
+    await ann.page.locator("#minMaxScreen").click();
+    await ann.page.keyboard.press("m");
+    for (const mode of ["full", "float"]) {
+      await ann.page.locator(`.ov-media-window[data-mode=${mode}]`).waitFor();
+      await ann.page.keyboard.press("Escape");
+    }
+    await ann.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
+    assert.ok(await ann.page.evaluate(() => ovConst.mainWindowSate.visible));
+    assert.equal(await input(ann).inputValue(), "");
+  });
+
+  await step(t, "stops sending the large picture", async () => {
+    const sent = () =>
+      boris.page.evaluate(
+        () =>
+          connections
+            .at(-1)
+            ?.getSenders()
+            .filter(({ track }) => track?.kind === "video").length,
+      );
+    await until("the end of the large picture", async () => (await sent()) === 1);
+  });
+
+  await step(t, "mutes the microphone behind a window that can't be closed yet", async () => {
+    broadcast(server.hub, server.uin("olena"), { people: [UIN], type: 2, text: "Who comes?" });
+    await openBroadcast(boris);
+    await boris.page.locator("#BroadcastWindow textarea").waitFor();
+    await boris.page.locator("#muteCall").click();
+    await tile.locator(".fa-microphone-slash").waitFor();
+    await ann.page.locator("#closeMediaConf").click();
+    await Promise.all([isFree(ann), isFree(boris)]);
+  });
 });
 
 test("shows a member as silent until their microphone is back", async () => {
@@ -268,107 +295,135 @@ test("shows a member as silent until their microphone is back", async () => {
   await page.locator("#webinarStatusLabel").getByText("On air").waitFor();
 });
 
-test("lets a webinar's leader grant and revoke speaking and presenting", async () => {
+test("lets a webinar's leader grant and revoke speaking and presenting", async (t) => {
   await using people = await team();
   const { server, ann, boris, olena } = people;
   const request = ann.page.locator(`[data-request="${server.uin("boris")}"]`);
   const rowOf = (client: Client, login: string) => client.page.locator(`#mediaMember-${server.uin(login)}`);
+  const silenced = boris.page.getByText("the others no longer hear you");
   const status = ({ page }: Client, text: string) => page.locator("#webinarStatusLabel").getByText(text).waitFor();
   await begin(ann, "Webinar");
   await boris.page.locator("#joinMediaConf").click();
   await status(boris, "Listener");
-  // While the leader is away, members can't ask to speak.
-  await ann.page.locator("#leaveMediaConf").click();
-  await olena.page.locator("#joinMediaConf").click();
-  await status(olena, "No organizer");
-  await olena.page.locator("#leaveMediaConf").click();
-  await olena.page.evaluate(() => void connections.splice(0));
-  await ann.page.locator("#joinMediaConf").click();
-  await status(boris, "Listener");
 
-  // Boris gets a notification of the invitation in another program.
-  boris.order("focus", false);
-  await rowOf(ann, "boris").getByRole("button", { name: "Invite to speak" }).click();
-  assert.match(JSON.stringify((await boris.called("Notification.show")).args), /invites you to speak/);
-  boris.order("focus", true);
-  await boris.page.locator("#declineWebinarInvitation").click();
+  await step(t, "lets no member ask to speak while the leader is away", async () => {
+    await ann.page.locator("#leaveMediaConf").click();
+    await olena.page.locator("#joinMediaConf").click();
+    await status(olena, "No organizer");
+    await olena.page.locator("#leaveMediaConf").click();
+    await olena.page.evaluate(() => void connections.splice(0));
+    await ann.page.locator("#joinMediaConf").click();
+    await status(boris, "Listener");
+  });
 
-  // Boris presents a screen, with the microphone off at first.
-  ann.order("focus", false);
-  await boris.page.locator("#webinarRequestMediaBtn").click();
-  assert.match(JSON.stringify((await ann.called("Notification.show")).args), /Speak requests/);
-  ann.order("focus", true);
-  await request.getByRole("button", { name: "Approve (video)" }).click();
-  await boris.page.locator("#webinarScreenToggleBtn").click();
-  await receives(ann, "video");
-  await boris.page.locator("#webinarVoiceToggleBtn[aria-pressed=false]").click();
-  await receives(ann, "audio");
-  for (const [line, shown] of [
-    ["disconnected", "Connection lost. Reconnecting"],
-    ["connected", "Presenter"],
-  ] as const) {
-    await boris.page.evaluate((value) => {
-      const [connection] = connections;
-      Object.defineProperty(connection, "iceConnectionState", { value, configurable: true });
-      connection?.dispatchEvent(new Event("iceconnectionstatechange"));
-    }, line);
-    await status(boris, shown);
-  }
+  await step(t, "notifies a member who uses another program", async () => {
+    boris.order("focus", false);
+    await rowOf(ann, "boris").getByRole("button", { name: "Invite to speak" }).click();
+    assert.match(JSON.stringify((await boris.called("Notification.show")).args), /invites you to speak/);
+    boris.order("focus", true);
+    await boris.page.locator("#declineWebinarInvitation").click();
+  });
 
-  // The controls stay visible on all pages, and work while the user types.
-  const { page } = boris;
-  await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "SendBroadcast" }]));
-  await page.locator("#broadcastText").fill("To");
-  await page.locator(".ov-webinar-afloat").getByRole("button", { name: "Mute microphone" }).click();
-  await page.keyboard.type(" all");
-  assert.equal(await page.locator("#broadcastText").inputValue(), "To all");
-  await page.keyboard.press("Escape");
-  await page.locator("#webinarVoiceToggleBtn[aria-pressed=false]").waitFor();
-  await page.locator(".ov-webinar-afloat").waitFor({ state: "detached" });
+  await step(t, "presents a screen, with the microphone off at first", async () => {
+    // Boris presents a screen, with the microphone off at first.
+    ann.order("focus", false);
+    await boris.page.locator("#webinarRequestMediaBtn").click();
+    assert.match(JSON.stringify((await ann.called("Notification.show")).args), /Speak requests/);
+    ann.order("focus", true);
+    await request.getByRole("button", { name: "Approve (video)" }).click();
+    await boris.page.locator("#webinarScreenToggleBtn").click();
+    await receives(ann, "video");
+    await boris.page.locator("#webinarVoiceToggleBtn[aria-pressed=false]").click();
+    await receives(ann, "audio");
+    for (const [line, shown] of [
+      ["disconnected", "Connection lost. Reconnecting"],
+      ["connected", "Presenter"],
+    ] as const) {
+      await boris.page.evaluate((value) => {
+        const [connection] = connections;
+        Object.defineProperty(connection, "iceConnectionState", { value, configurable: true });
+        connection?.dispatchEvent(new Event("iceconnectionstatechange"));
+      }, line);
+      await status(boris, shown);
+    }
+  });
 
-  // The server only now notices that an earlier connection is dead.
-  const UID = await ann.page.evaluate(() => ovComponents.root.GetChatID());
-  server.push("ann", CMD.sc_media_conf_leave, { UID, UIN: server.uin("boris"), CID: "before" });
-  // Olena joins later, and sees who presents.
-  await olena.page.locator("#joinMediaConf").click();
-  await receives(olena, "video");
-  await rowOf(olena, "boris").getByText("Presenter").waitFor();
-  await olena.page.locator("#webinarMediaVideo").waitFor();
+  await step(t, "shows the controls on all pages", async () => {
+    // The controls stay visible on all pages, and work while the user types.
+    const { page } = boris;
+    await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "SendBroadcast" }]));
+    await page.locator("#broadcastText").fill("To");
+    await page.locator(".ov-webinar-afloat").getByRole("button", { name: "Mute microphone" }).click();
+    await page.keyboard.type(" all");
+    assert.equal(await page.locator("#broadcastText").inputValue(), "To all");
+    await page.keyboard.press("Escape");
+    await page.locator("#webinarVoiceToggleBtn[aria-pressed=false]").waitFor();
+    await page.locator(".ov-webinar-afloat").waitFor({ state: "detached" });
+  });
 
-  // The leader leaves and returns, then crashes and returns. The others continue, and she leads again.
-  await ann.page.locator("#leaveMediaConf").click();
-  await status(olena, "No organizer");
-  await ann.page.locator("#joinMediaConf").click();
-  await status(olena, "Listener");
+  await step(t, "shows the presenter to members who join later", async () => {
+    // The server only now notices that an earlier connection is dead.
+    const UID = await ann.page.evaluate(() => ovComponents.root.GetChatID());
+    server.push("ann", CMD.sc_media_conf_leave, { UID, UIN: server.uin("boris"), CID: "before" });
+    // Olena joins later, and sees who presents.
+    await olena.page.locator("#joinMediaConf").click();
+    await receives(olena, "video");
+    await rowOf(olena, "boris").getByText("Presenter").waitFor();
+    await olena.page.locator("#webinarMediaVideo").waitFor();
+  });
+
+  await step(t, "continues when the leader leaves and returns", async () => {
+    await ann.page.locator("#leaveMediaConf").click();
+    await status(olena, "No organizer");
+    await ann.page.locator("#joinMediaConf").click();
+    await status(olena, "Listener");
+  });
+
   await ann.end();
   await status(olena, "No organizer");
   await using again = await startClient({ server, env: withDevices });
   await logIn(again, "ann");
   await again.page.locator(".ov-rows .ov-item", { hasText: "Team" }).click();
-  await again.page.locator("#joinMediaConf").click();
-  await status(olena, "Listener");
-  await boris.page.locator("#webinarVoiceToggleBtn").click();
-  // Both mute the member at the same moment. The second click must not unmute them.
-  const late = boris.page.evaluate(async () => {
-    const toggle = () => document.querySelector<HTMLElement>("#muteCall.active");
-    while (!toggle()) await new Promise(requestAnimationFrame);
-    toggle()?.click();
-  });
-  await rowOf(again, "boris").getByRole("button", { name: "Mute" }).click();
-  await late;
-  await boris.page.locator("#muteCall.active").waitFor();
-  await boris.page.waitForTimeout(1000);
-  await boris.page.locator("#webinarVoiceToggleBtn[aria-pressed=false]").click();
-  await rowOf(again, "boris").getByRole("button", { name: "Mute" }).waitFor();
-  await rowOf(again, "boris").getByRole("button", { name: "Revoke" }).click();
-  await status(boris, "Listener");
-  await boris.page.getByText("the others no longer hear you").waitFor();
-  await olena.page.locator("#webinarMediaVideo").waitFor({ state: "detached" });
 
-  await rowOf(again, "olena").getByRole("button", { name: "Invite to speak" }).click();
-  await olena.page.getByRole("button", { name: "Approve" }).click();
-  await status(olena, "Turn on microphone");
-  await again.page.locator("#closeMediaConf").click();
-  await Promise.all([isFree(boris), isFree(olena)]);
-  await olena.page.locator("#webinarPanelWrapper").waitFor({ state: "detached" });
+  await step(t, "lets the leader lead again after a crash", async () => {
+    await again.page.locator("#joinMediaConf").click();
+    await status(olena, "Listener");
+    await boris.page.locator("#webinarVoiceToggleBtn").click();
+  });
+
+  await step(t, "keeps a member muted whom both mute at the same moment", async () => {
+    // Both mute the member at the same moment. The second click must not unmute them.
+    const late = boris.page.evaluate(async () => {
+      const toggle = () => document.querySelector<HTMLElement>("#muteCall.active");
+      while (!toggle()) await new Promise(requestAnimationFrame);
+      toggle()?.click();
+    });
+    await rowOf(again, "boris").getByRole("button", { name: "Mute" }).click();
+    await silenced.waitFor();
+    await late;
+    await boris.page.locator("#muteCall.active").waitFor();
+    await boris.page.waitForTimeout(1000);
+    await boris.page.locator("#webinarVoiceToggleBtn[aria-pressed=false]").click();
+    await rowOf(again, "boris").getByRole("button", { name: "Mute" }).waitFor();
+    await silenced.waitFor({ state: "detached" });
+  });
+
+  await step(t, "revokes the right to speak", async () => {
+    await rowOf(again, "boris").getByRole("button", { name: "Revoke" }).click();
+    await status(boris, "Listener");
+    await silenced.waitFor();
+    await olena.page.locator("#webinarMediaVideo").waitFor({ state: "detached" });
+  });
+
+  await step(t, "invites another member to speak", async () => {
+    await rowOf(again, "olena").getByRole("button", { name: "Invite to speak" }).click();
+    await olena.page.getByRole("button", { name: "Approve" }).click();
+    await status(olena, "Turn on microphone");
+  });
+
+  await step(t, "ends the webinar for all members", async () => {
+    await again.page.locator("#closeMediaConf").click();
+    await Promise.all([isFree(boris), isFree(olena)]);
+    await olena.page.locator("#webinarPanelWrapper").waitFor({ state: "detached" });
+  });
 });
