@@ -54,7 +54,7 @@ test("says what Enter does with a name, and sends an empty password by button", 
   await page.keyboard.press("Enter");
   await page.locator("vaadin-password-field input:focus").press("Enter");
   await page.locator("vaadin-password-field[invalid]").waitFor();
-  await page.getByRole("dialog").getByRole("button", { name: "Enter" }).click();
+  await page.getByRole("dialog", { name: "Vault" }).getByRole("button", { name: "Enter" }).click();
   await page.locator("#displayNameChatFrame").getByText("Vault").waitFor();
 });
 
