@@ -42,6 +42,7 @@ test("lets only the user move the focus", async (t) => {
     await page.locator("#createNewConfBtn:not([disabled])").waitFor();
     await page.keyboard.press("Enter");
     await page.locator("#displayNameChatFrame").getByText("Lunch").waitFor();
+    await page.locator("#enterChatTextChatFrame:focus").waitFor();
     await page.keyboard.type("Hi all");
     await holds(ann, "Hi all");
     await input(ann).fill("");
@@ -89,7 +90,11 @@ test("lets only the user move the focus", async (t) => {
   await step(t, "shows a card in place of a dialog while the user reads with the wheel", async () => {
     await open(ann, BORIS);
     await rest(ann);
+    const wheel = await page.evaluateHandle(() => ({
+      turned: new Promise((resolve) => addEventListener("wheel", resolve, { once: true })),
+    }));
     await page.mouse.wheel(0, -100);
+    await wheel.evaluate(async ({ turned }) => void (await turned));
     server.say("olena", "ann", "", signal);
     await card(ann, OLENA).click();
     await page.locator("#displayNameChatFrame").getByText(OLENA).waitFor();
