@@ -87,6 +87,18 @@ test("lets only the user move the focus", async (t) => {
     assert.equal(await input(ann).inputValue(), "");
   });
 
+  await step(t, "keeps open what has opened by itself until the user has seen it", async () => {
+    await open(ann, BORIS);
+    await rest(ann);
+    server.push("ann", CMD.sc_tech_message, { Place: 1, ID: server.uin("olena"), Text: "L$The server stops at 4" });
+    await page.locator("#displayNameChatFrame").getByText(OLENA).waitFor();
+    server.say("boris", "ann", "", signal);
+    await card(ann, BORIS).waitFor();
+    assert.equal(await title(ann), OLENA);
+    await card(ann, BORIS).click();
+    await page.locator("#displayNameChatFrame").getByText(BORIS).waitFor();
+  });
+
   await step(t, "shows a card in place of a dialog while the user reads with the wheel", async () => {
     await open(ann, BORIS);
     await rest(ann);

@@ -3,7 +3,7 @@
  * `GetChatTypeID`.
  */
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
-import type { Card } from "../ui/cards.ts";
+import { type Card, showCard } from "../ui/cards.ts";
 import { runUnsolicited } from "../ui/keyboardFocus.ts";
 import { isPageCovered, openOrShowCard } from "../ui/unsolicited.ts";
 import { onWindowEvent } from "../ui/userActivity.ts";
@@ -95,12 +95,15 @@ interface Offer {
   signal?: AbortSignal;
 }
 
-/** Opens something in the page without a user action, or offers it on a card while the user is active. */
+/**
+ * Opens something in the page without a user action, or offers it on a card while the user is active. What has opened
+ * before and wasn't seen yet stays open, because it may have left no other trace.
+ */
 export function openOrOffer(root: RootScope, { kind, target, text, open, signal }: Offer): void {
   const isOpen = () => isDialogShown(root, target) || root.visibleFrame() === target || root.visibleTool() === target;
   // People may have the same name, so the text alone doesn't identify the card.
   const card = { kind, key: `${target} ${text}`, text, open, isOpen, signal, expire() {} };
-  openOrShowCard(card, () => openUnsolicited(root, open));
+  openOrShowCard(card, () => (unseenIn ? showCard(card) : openUnsolicited(root, open)));
 }
 
 /** Opens something without giving it the focus. It counts as seen with the user's next action. */
