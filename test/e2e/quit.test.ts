@@ -26,6 +26,12 @@ test("quits with Alt+X after a question, even if nothing can be stored", async (
   }, CMD.ce_storage_save);
 
   await page.waitForFunction(() => ovComponents.root.userStorage.hasWriteFailed);
+  // Tab leads to "No".
+  await page.keyboard.press("Alt+KeyX");
+  await page.locator("vaadin-confirm-dialog vaadin-button:focus").waitFor();
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  await page.locator("vaadin-confirm-dialog").waitFor({ state: "detached" });
   // Pressed in one movement, with Alt held until the end.
   await page.keyboard.down("Alt");
   await page.keyboard.press("KeyX");

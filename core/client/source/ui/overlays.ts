@@ -288,6 +288,8 @@ async function openConfirmation(question: AlertOptions): Promise<boolean> {
       box.addEventListener("focusin", () => before?.focus());
     });
     document.body.append(box);
+    // Otherwise Tab would lead from the last button to the box, where Enter would still press that button.
+    box.tabIndex = -1;
     box.opened = true;
   });
 }
