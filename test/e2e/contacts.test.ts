@@ -227,6 +227,7 @@ test("creates, fills, renames and deletes the user's groups", async (t) => {
 
     await step(t, "renames a group after a refusal", async () => {
       server.refuse(CMD.cs_rename_contacts_group, 279);
+      server.lose(CMD.cs_ping2);
       for (const isRefused of [true, false]) {
         await choose("Lunch <b>", "Rename");
         await answer("Tea");
@@ -235,6 +236,9 @@ test("creates, fills, renames and deletes the user's groups", async (t) => {
         await page.getByRole("button", { name: "Close" }).and(page.locator(":focus")).waitFor();
         await page.keyboard.press("Enter");
         await page.getByRole("alertdialog").waitFor({ state: "detached" });
+        // A change has one answer. The next error doesn't take the focus, even if the server never answers the ping.
+        server.push("ann", CMD.sc_error, { ErrNum: 33 });
+        await page.locator("vaadin-notification-card").getByText("#33").waitFor();
       }
       // The next keystroke goes to the list, not to a dialog.
       await page.locator("#treePersonalContacts:focus").waitFor();

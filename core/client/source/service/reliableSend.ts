@@ -27,7 +27,7 @@ export function isDuplicateRequest(target: string, ...parts: (string | number)[]
   return false;
 }
 
-/** The user's latest change. Aborted once the server has read it, or the user goes on to type text. */
+/** The user's latest change. Aborted once the server has read or refused it, or the user goes on to type text. */
 let latestChange = AbortSignal.abort();
 onWindowEvent("keydown", (event) => {
   if (isTextKey(event)) latestChange = AbortSignal.abort();
@@ -40,7 +40,9 @@ onWindowEvent("keydown", (event) => {
 export function noteRefusal(): boolean {
   // The user may try the same again.
   lastRequests.clear();
-  return !latestChange.aborted;
+  const isAnswer = !latestChange.aborted;
+  latestChange = AbortSignal.abort();
+  return isAnswer;
 }
 
 /**
