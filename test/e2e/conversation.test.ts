@@ -367,5 +367,5 @@ test("loses and doubles no message if the connection breaks while sending", asyn
   again.say("boris", "ann", "Where was I?");
   again.say("boris", team, "Everybody here?");
   await message(ann, "Where was I?").waitFor();
-  await page.getByText(`${BORIS}: Everybody here?`).waitFor();
+  await page.locator(".ov-rows").getByText(`${BORIS}: Everybody here?`).waitFor();
 });

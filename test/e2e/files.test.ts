@@ -86,7 +86,7 @@ test("sends a file byte for byte, and opens it where it was saved", async (t) =>
     server.disturb("files", { status: 200 });
     boris.order("dialog", { canceled: false, filePath: saved });
     await link.click();
-    await boris.page.getByText("this is not the file that was sent").waitFor();
+    await boris.page.locator(".ov-transfer").getByText("this is not the file that was sent").waitFor();
     for (const [index, file] of [link, other].entries()) {
       boris.order("dialog", { canceled: true });
       await file.click();
