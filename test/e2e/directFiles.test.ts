@@ -181,7 +181,8 @@ test("sends a folder directly to a user, undisturbed by a third one", async (t) 
     truncateSync(film, 2_000_000_000);
     ann.order("dialog", { filePaths: [film] });
     await ann.page.keyboard.press("Control+Shift+V");
-    await boris.page.locator("#directTransfers progress").waitFor();
+    // Until bytes arrive, the sender may not have begun: a reload then would leave nothing to cancel.
+    await boris.page.locator("#directTransfers progress:not([value='0'])").waitFor();
     await ann.page.reload();
     await boris.page.locator("#directTransfers").waitFor({ state: "detached" });
     assert.ok(!existsSync(join(folder, "film.mp4")));

@@ -32,7 +32,7 @@ async function told(client: Client, last: HostMessage[0], during: () => unknown)
 test("hides the window on close, and shows it from tray, shortcut or start", async () => {
   await using client = await startClient({ env: { XDG_SESSION_TYPE: "wayland" } });
   await client.page.locator("#loginField").waitFor();
-  await client.page.evaluate((code) => window.orvaneHost.send("ce_CMD", [code, false]), CMD.ce_hide_or_close_by_x);
+  await client.command(CMD.ce_hide_or_close_by_x, false);
   const ways: (() => unknown)[] = [
     () => client.order("tray"),
     () => client.order("tray", "Change user"),
