@@ -52,8 +52,12 @@ test("hides the window on close, and shows it from tray, shortcut or start", asy
       await client.page.evaluate(() => dispatchEvent(new Event("resize")));
     },
   ];
-  const shown = (visible: boolean) =>
-    client.page.waitForFunction((visible) => ovConst.mainWindowSate.visible === visible, visible, { polling: 20 });
+  // A window that comes back is visible before it is restored.
+  const isShown = (expected: boolean) => {
+    const { visible, minimize } = ovConst.mainWindowSate;
+    return visible === expected && !(visible && minimize);
+  };
+  const shown = (visible: boolean) => client.page.waitForFunction(isShown, visible, { polling: 20 });
   for (const comeBack of ways) {
     await client.closeWindow();
     await shown(false);
