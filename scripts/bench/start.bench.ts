@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { startHost } from "../../test/e2e/fixtures/client.ts";
-import { type Benchmark, medianPair } from "./benchmark.ts";
+import type { Benchmark } from "./benchmark.ts";
 import { close, openEmptyPage, painted, temporaryFolder } from "./emptyPage.ts";
 
 async function timeOfClient(home: string): Promise<number> {
@@ -32,11 +32,13 @@ export const benchmark: Benchmark = {
     // The first runs create the profiles. The others alternate, so that changes in the machine's load affect both.
     await timeOfClient(folder.path);
     await timeOfEmptyPage(folder.path);
-    const pairs = [];
-    // Many runs, because single ones vary a lot.
-    for (let run = 0; run < 31; run++) {
-      pairs.push({ measured: await timeOfClient(folder.path), baseline: await timeOfEmptyPage(folder.path) });
+    const clients: number[] = [];
+    const pages: number[] = [];
+    for (let run = 0; run < 30; run++) {
+      clients.push(await timeOfClient(folder.path));
+      pages.push(await timeOfEmptyPage(folder.path));
     }
-    return { ...medianPair(pairs), unit: "ms" };
+    // The fastest runs, because a start can only be delayed by what else the machine does. Medians vary three times as much.
+    return { measured: Math.min(...clients), baseline: Math.min(...pages), unit: "ms" };
   },
 };
