@@ -7,6 +7,7 @@ import {
   KILL_ALL_CONNECTION,
   MakeClientConnection,
 } from "../../core/service/session/ovconnect.ts";
+import { getSentinel } from "../../core/service/session/tokenStore.ts";
 import { type Benchmark, cpuTime, median } from "./benchmark.ts";
 import { payloads } from "./linePayloads.ts";
 
@@ -37,7 +38,8 @@ async function readLines(port: number): Promise<number> {
     if (received++ === 0) start = cpuTime();
     if (received === payloads.length) resolve(cpuTime() - start);
   });
-  MakeClientConnection(makeLoginContext(CMD.Login, { Host: "127.0.0.1", Port: port }));
+  // A remembered login: one with a password would need the profile's database.
+  MakeClientConnection(makeLoginContext(CMD.Login, { Host: "127.0.0.1", Port: port, Pass: getSentinel() }));
   const time = await promise;
   KILL_ALL_CONNECTION(true);
   return time;
