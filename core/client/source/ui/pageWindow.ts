@@ -150,6 +150,8 @@ export class PageWindow {
 export async function fadeOut(overlay: HTMLElement & { opened: boolean }): Promise<void> {
   const closed = new Promise((resolve) => overlay.addEventListener("closed", resolve, { once: true }));
   const isDrawn = overlay.opened && customElements.get(overlay.localName) !== undefined;
+  // The kit focuses an overlay once it is drawn, even if it has been closed by then.
+  overlay.inert = true;
   overlay.opened = false;
   if (isDrawn) await closed;
   overlay.remove();
