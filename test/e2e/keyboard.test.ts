@@ -9,7 +9,7 @@ import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
-import { ANN, attach, BORIS, choose, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
+import { ANN, attach, BORIS, card, choose, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
 
 const title = ({ page }: Client) => page.locator("#displayNameChatFrame b").innerText();
 
@@ -290,7 +290,7 @@ test("keeps the focus where the user types when something opens", async (t) => {
     await row(ann, BORIS).waitFor({ state: "detached" });
     await ann.page.keyboard.type("four");
     server.push("ann", CMD.sc_tech_message, { Place: 1, ID: server.uin("olena"), Text: "L$Restart at eight" });
-    await ann.page.getByText("Restart at eight").waitFor();
+    await card(ann, "Restart at eight").waitFor();
     assert.equal(await ann.page.locator("#dialogsListDialogs .ov-item").count(), 0);
     assert.equal(await ann.page.locator("#enterChatTextChatFrame").isVisible(), false);
     assert.equal(listed(server, "boris"), false);
