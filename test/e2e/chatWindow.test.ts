@@ -7,6 +7,7 @@ import { addConference } from "../../demo/conferences.ts";
 import { greetings } from "../../demo/organisation/crowd.ts";
 import { startOrganisation } from "../../demo/organisation/start.ts";
 import { startServer } from "../../demo/server.ts";
+import { until } from "../until.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn, reconnect, stored } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
@@ -260,6 +261,12 @@ test("keeps a card until what it is about opens", async () => {
   const { page } = client;
   await logIn(client, "ann");
   await open(client, "Boris");
+  // On a slow computer, the cards would expire during the test, after 20 seconds.
+  await page.evaluate(() => {
+    const schedule = setTimeout;
+    const withoutExpiry = (act: () => void, ms = 0, ...args: []) => schedule(act, ms === 20_000 ? 1e9 : ms, ...args);
+    globalThis.setTimeout = withoutExpiry as typeof setTimeout;
+  });
   await page.keyboard.type("I am here");
   server.say("olena", "ann", "", CMD.msgType.BEEP);
   server.push("ann", CMD.sc_bbs_changed, {});
@@ -268,8 +275,10 @@ test("keeps a card until what it is about opens", async () => {
   await card(client, "The server stops at 4").waitFor();
   // Cards stand above the fields of pages and the text of windows.
   const cards = page.locator("vaadin-notification-card");
-  const { y = 0, height = 0 } = (await cards.nth(2).boundingBox()) ?? {};
-  assert.ok(y + height <= 60, `${y + height}`);
+  await until("three cards above the fields", async () => {
+    const { y, height } = (await cards.nth(2).boundingBox()) ?? { y: 0, height: 100 };
+    return y + height <= 60;
+  });
   // A window that opens later doesn't cover them.
   await page.locator("#btn_QrCode").click();
   const window = page.locator("vaadin-dialog");
