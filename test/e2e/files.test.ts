@@ -35,8 +35,8 @@ test("sends a file byte for byte, and opens it where it was saved", async (t) =>
     const film = join(folder, "film.mp4");
     writeFileSync(film, Buffer.alloc(42_000_000));
     await attachFiles(ann, "File", film, path);
-    const refusal = ann.page.getByRole("alertdialog");
-    await refusal.getByText("film.mp4").waitFor();
+    // On a slow computer, the refusal comes too long after the click, and is a card.
+    const refusal = ann.page.locator("[role=alertdialog], vaadin-notification-card").filter({ hasText: "film.mp4" });
     await refusal.getByRole("button").click();
     await link.waitFor();
     await ann.page.locator("#chatTransfers").waitFor({ state: "detached" });

@@ -110,6 +110,7 @@ test("opens the window as the settings say after a remembered login", async () =
 
 test("keeps the window open until an important broadcast is closed", async () => {
   await using client = await startClient();
+  await client.page.waitForLoadState();
   await client.page.evaluate((code) => window.orvaneHost.send("ce_CMD", [code, true, true]), CMD.ce_show_on_top);
   await client.called("window.setAlwaysOnTop");
   await client.closeWindow();
