@@ -7,6 +7,7 @@ import { addPerson } from "../../demo/people.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect, stored } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
+import { causeEvent } from "./fixtures/talk.ts";
 
 const rows = (page: Page) => page.locator(".ov-contact:visible");
 const row = (page: Page, name: string) => rows(page).filter({ hasText: name });
@@ -41,7 +42,7 @@ test("finds people in the organisation, and opens their dialogs", async (t) => {
     await page.locator("#pinCommonContacts").click();
     // A list that arrives during a click doesn't swallow it.
     await row(page, "Hanna Weber").hover();
-    await page.mouse.down();
+    await causeEvent(client, "mousedown", () => page.mouse.down());
     list.resolve();
     await page.waitForTimeout(300);
     await page.mouse.up();

@@ -12,6 +12,7 @@ import {
   attach,
   attachFiles,
   BORIS,
+  causeEvent,
   choose,
   confirm,
   input,
@@ -222,7 +223,7 @@ test("adds older messages once, above the visible ones", async (t) => {
   await step(t, "keeps text in place while it is selected", async () => {
     const place = () => message(ann, "Hello?").boundingBox();
     await message(ann, "Hello?").hover();
-    await page.mouse.down();
+    await causeEvent(ann, "mousedown", () => page.mouse.down());
     const before = await place();
     await server.flood("boris", "ann", 30, 12);
     await message(ann, "message 12").waitFor();

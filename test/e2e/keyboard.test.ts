@@ -9,7 +9,21 @@ import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
-import { ANN, attach, BORIS, card, choose, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
+import {
+  ANN,
+  attach,
+  BORIS,
+  card,
+  causeEvent,
+  choose,
+  holds,
+  input,
+  message,
+  OLENA,
+  open,
+  row,
+  write,
+} from "./fixtures/talk.ts";
 
 const title = ({ page }: Client) => page.locator("#displayNameChatFrame b").innerText();
 
@@ -418,7 +432,7 @@ test("opens or closes a dialog with a double click", async () => {
   await opened(BORIS);
   // Nor does a message that moves the rows while the button is pressed.
   await row(ann, OLENA).hover();
-  await ann.page.mouse.down();
+  await causeEvent(ann, "mousedown", () => ann.page.mouse.down());
   server.say("boris", "ann", "One more thing");
   await message(ann, "One more thing").waitFor();
   await ann.page.mouse.up();

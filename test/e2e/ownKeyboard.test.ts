@@ -6,7 +6,7 @@ import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { enter, logIn } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
-import { BORIS, card, confirm, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
+import { BORIS, card, causeEvent, confirm, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
 
 const title = ({ page }: Client) => page.locator("#displayNameChatFrame b").innerText();
 const signal = CMD.msgType.BEEP;
@@ -102,11 +102,7 @@ test("lets only the user move the focus", async (t) => {
   await step(t, "shows a card in place of a dialog while the user reads with the wheel", async () => {
     await open(ann, BORIS);
     await rest(ann);
-    const wheel = await page.evaluateHandle(() => ({
-      turned: new Promise((resolve) => addEventListener("wheel", resolve, { once: true })),
-    }));
-    await page.mouse.wheel(0, -100);
-    await wheel.evaluate(async ({ turned }) => void (await turned));
+    await causeEvent(ann, "wheel", () => page.mouse.wheel(0, -100));
     server.say("olena", "ann", "", signal);
     await card(ann, OLENA).click();
     await page.locator("#displayNameChatFrame").getByText(OLENA).waitFor();

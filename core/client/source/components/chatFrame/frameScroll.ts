@@ -44,7 +44,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
    * Runs while the user scrolls up or presses the mouse on a message. New messages don't scroll to the end meanwhile.
    */
   let pauseTimer: ReturnType<typeof setTimeout> | undefined;
-  /** Whether new messages have arrived while `pauseTimer` ran. */
+  /** Whether the end was to be scrolled into view while `pauseTimer` ran, as for new messages. */
   let hasNewMessages = false;
   /** Whether the last mouse press was on the scroll bar. */
   let isOnScrollBar = false;
@@ -127,8 +127,12 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     if (!isUp && scrollTop !== lastTop && distance <= nearEndPx) setFollowing(true);
     saveAnchor(frame);
     clearTimeout(snapTimer);
-    if (!isUp && distance > 0 && distance <= nearEndPx)
-      snapTimer = setTimeout(() => isFollowing && toEnd(true), snapDelayMs);
+    if (!isUp && distance > 0 && distance <= nearEndPx) {
+      snapTimer = setTimeout(() => {
+        if (pauseTimer) hasNewMessages = true;
+        else if (isFollowing) toEnd(true);
+      }, snapDelayMs);
+    }
     if (scrollTop < nearTopPx && (wantsOlder || isUp) && !frame.uploadHistoryTimer) {
       frame.uploadHistoryTimer = setTimeout(() => {
         frame.uploadHistoryTimer = null;
