@@ -395,11 +395,16 @@ test("lets a webinar's leader grant and revoke speaking and presenting", async (
     // Both mute the member at the same moment. The second click must not unmute them.
     const late = boris.page.evaluate(async () => {
       const toggle = () => document.querySelector<HTMLElement>("#muteCall.active");
+      // On a slow computer, more than a moment would pass until the click.
+      const clock = performance.now.bind(performance);
+      const moment = clock();
+      performance.now = () => moment;
       while (!toggle()) await new Promise(requestAnimationFrame);
       toggle()?.click();
+      performance.now = clock;
     });
-    await rowOf(again, "boris").getByRole("button", { name: "Mute" }).click();
-    await silenced.waitFor();
+    // Waits from the beginning, because the message disappears again.
+    await Promise.all([silenced.waitFor(), rowOf(again, "boris").getByRole("button", { name: "Mute" }).click()]);
     await late;
     await boris.page.locator("#muteCall.active").waitFor();
     await boris.page.waitForTimeout(1000);
