@@ -57,8 +57,8 @@ export function resetUserActivity(): void {
 }
 
 /**
- * Whether the user has typed, clicked, scrolled or dragged recently. Input in frames (pages of server modules and plugins) can't be
- * observed, so a focused frame counts as activity.
+ * Whether the user has typed, clicked, scrolled or dragged recently. Input in frames (pages of server modules and
+ * plugins) can't be observed, so a focused frame counts as activity.
  */
 export const isUserActive = (): boolean =>
   performance.now() - lastInput < inputIdleMs || document.activeElement?.matches("iframe") === true;
