@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
+import { EventEmitter } from "node:events";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { PassThrough } from "node:stream";
 import { test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { until } from "../until.ts";
@@ -123,4 +125,16 @@ test("stops a harmful plugin, and reports the reason", async (t) => {
     }),
   );
   assert.ok(client.received.length < 12_000, "the window is not flooded");
+});
+
+test("waits for the last words of a plugin's process", async (t) => {
+  const child = { stdout: null, stderr: new PassThrough(), postMessage() {} };
+  const events = Object.assign(new EventEmitter(), child);
+  const client = startPluginHost(t, { processFactory: () => events as never });
+  const id = await client.install(backgroundPlugin("dying", ""));
+  client.say(id, "start");
+  const health = endOf(client, id);
+  events.emit("exit", 1);
+  child.stderr.end("Error: no dictionary");
+  assert.equal((await health)?.lastOutput, "Error: no dictionary");
 });

@@ -1,4 +1,5 @@
 import type { Readable } from "node:stream";
+import { finished } from "node:stream/promises";
 import { info, logLevel, warn } from "../quorlConsole.ts";
 
 const maxLines = 200;
@@ -12,6 +13,8 @@ const maxLogLinesPerMinute = 300;
 export class ProcessOutput {
   /** The latest error message on stderr. */
   lastErrorLine = "";
+  /** Fulfilled once everything has been read. */
+  readonly ended: Promise<unknown>;
   readonly #lines: string[] = [];
   readonly #id: string;
   #logged = 0;
@@ -25,6 +28,7 @@ export class ProcessOutput {
       if (/^\w*Error\b/.test(line) || !this.lastErrorLine) this.lastErrorLine = line;
       this.#logThrottled(`[plugin:${id}] bg.err: ${line}`);
     });
+    this.ended = Promise.allSettled([stdout, stderr].map((stream) => stream && finished(stream, { writable: false })));
   }
 
   lines = (): string[] => [...this.#lines];

@@ -17,6 +17,8 @@ const bootstrap = fileURLToPath(new URL(import.meta.url.replace(/process(\.\w+)$
 
 const burstPeriodMs = 5000;
 const killTimeoutMs = 1000;
+/** Longer than the pauses of a process that is throttled. */
+const outputTimeoutMs = 2000;
 
 interface ProcessOptions {
   id: string;
@@ -33,7 +35,7 @@ export class PluginProcess {
   readonly output: ProcessOutput;
   readonly #id: string;
   readonly #child: Electron.UtilityProcess;
-  /** Set after the process was asked to shut down. It handles no more messages then. */
+  /** Set after the process was asked to shut down, or has ended. It handles no more messages then. */
   isStopping = false;
   #hasExited = false;
   #fault = "";
@@ -50,7 +52,10 @@ export class PluginProcess {
     this.output = new ProcessOutput(id, stdout, stderr);
     this.#child.on("message", (message) => this.#handleMessage(message, onMessage));
     this.exited = new Promise((resolve) => {
-      this.#child.once("exit", (code) => {
+      this.#child.once("exit", async (code) => {
+        this.isStopping = true;
+        // Its last words say why it has ended. Another process that it has started may keep the output open.
+        await Promise.race([this.output.ended, wait(outputTimeoutMs, undefined, { ref: false })]);
         this.#hasExited = true;
         resolve();
         onExit(code, this.#fault);
@@ -69,7 +74,7 @@ export class PluginProcess {
     if (!this.isStopping) this.send({ type: ovPluginMsg.std.shutdown, payload: {} });
     this.isStopping = true;
     await Promise.race([this.exited, wait(graceMs, undefined, { ref: false })]);
-    if (this.#hasExited) return;
+    if (!this.#child.pid) return this.exited;
     warn(`[plugin:${this.#id}] bg process forced kill after ${graceMs}ms grace`);
     this.#fault ||= "did not end when it was asked to";
     this.#sendKillSignal();
