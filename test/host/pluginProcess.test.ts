@@ -133,6 +133,11 @@ test("waits for the last words of a plugin's process", async (t) => {
   const client = startPluginHost(t, { processFactory: () => events as never });
   const id = await client.install(backgroundPlugin("dying", ""));
   client.say(id, "start");
+  client.host.processes.get(id)?.process.kill("does not answer");
+  events.emit("exit", 9);
+  assert.equal(client.host.health.get(id)?.state, "error", "the reason is known: nothing to wait for");
+
+  client.say(id, "start");
   const health = endOf(client, id);
   events.emit("exit", 1);
   child.stderr.end("Error: no dictionary");

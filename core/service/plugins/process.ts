@@ -54,8 +54,9 @@ export class PluginProcess {
     this.exited = new Promise((resolve) => {
       this.#child.once("exit", async (code) => {
         this.isStopping = true;
-        // Its last words say why it has ended. Another process that it has started may keep the output open.
-        await Promise.race([this.output.ended, wait(outputTimeoutMs, undefined, { ref: false })]);
+        // The last words of a crashed process say why. Another process that it has started may keep the output open.
+        if (code !== 0 && !this.#fault)
+          await Promise.race([this.output.ended, wait(outputTimeoutMs, undefined, { ref: false })]);
         this.#hasExited = true;
         resolve();
         onExit(code, this.#fault);

@@ -3,6 +3,7 @@ import { PluginRequests } from "../../client/modules/cmd/pluginRequests.ts";
 import { info, logLevel } from "../quorlConsole.ts";
 import { isObject } from "../text.ts";
 import { resolveEntry } from "./manifest.ts";
+import type { ProcessOutput } from "./output.ts";
 import type { PluginHost } from "./PluginHost.ts";
 import { PluginProcess } from "./process.ts";
 
@@ -37,7 +38,7 @@ interface Running {
 export class PluginProcesses {
   readonly #host: PluginHost;
   readonly #running = new Map<string, Running>();
-  readonly #lastOutput = new Map<string, string[]>();
+  readonly #lastOutput = new Map<string, ProcessOutput>();
   /** Failed starts of each plugin, and when it may be started again. */
   readonly #failures = new Map<string, { count: number; retryAt: number }>();
   #requestCount = 0;
@@ -51,7 +52,7 @@ export class PluginProcesses {
 
   /** Returns the last lines of the running process or, if there is none, of the previous one. */
   outputOf = (id: string): string[] | null =>
-    this.#running.get(id)?.process.output.lines() ?? this.#lastOutput.get(id) ?? null;
+    (this.#running.get(id)?.process.output ?? this.#lastOutput.get(id))?.lines() ?? null;
 
   /**
    * Returns the plugin's process and starts it if necessary. Throws if the plugin may not run or has to wait after
@@ -193,7 +194,7 @@ export class PluginProcesses {
     clearTimeout(running.idleTimer);
     clearInterval(running.watchTimer);
     const { output } = running.process;
-    this.#lastOutput.set(id, output.lines());
+    this.#lastOutput.set(id, output);
     this.#running.delete(id);
     running.requests.failAll("plugin process is stopped");
     if (code === 0 || Date.now() - running.startedAt > minHealthyRunMs) this.#failures.delete(id);
