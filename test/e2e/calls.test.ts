@@ -229,25 +229,30 @@ test("leaves nothing of an ended call, and allows the next one", async (t) => {
     });
   }
 
-  await step(t, "accepts a call while an own one is prepared", async () => {
-    // The partner calls while the user's own call waits for the list of devices.
-    await ann.page.evaluate(() => {
-      const { mediaDevices } = navigator;
-      const list = mediaDevices.enumerateDevices.bind(mediaDevices);
-      mediaDevices.enumerateDevices = () => {
-        mediaDevices.enumerateDevices = list;
-        return new Promise((resolve) => addEventListener("listed", () => resolve(list()), { once: true }));
-      };
+  for (const own of ["toolAudioCall", "toolShareCall"]) {
+    await step(t, `accepts a call while an own one is prepared with ${own}`, async () => {
+      // The partner calls while the user's own call waits for the list of devices.
+      await ann.page.evaluate(() => {
+        const { mediaDevices } = navigator;
+        const list = mediaDevices.enumerateDevices.bind(mediaDevices);
+        mediaDevices.enumerateDevices = () => {
+          mediaDevices.enumerateDevices = list;
+          return new Promise((resolve) => addEventListener("listed", () => resolve(list()), { once: true }));
+        };
+      });
+      await button(ann, own).click();
+      await button(boris, "toolAudioCall").click();
+      await button(ann, "takeVoice").click();
+      await button(boris, "muteCall").waitFor();
+      await ann.page.evaluate(() => void dispatchEvent(new Event("listed")));
+      // Only a screen that the user wanted to share needs an explanation.
+      const explanation = ann.page.getByText("First complete the current call");
+      if (own === "toolShareCall") await explanation.waitFor();
+      await button(ann, "cancelCall").click();
+      for (const client of [ann, boris]) await isFree(client);
+      if (own === "toolAudioCall") assert.equal(await explanation.count(), 0);
     });
-    await button(ann, "toolAudioCall").click();
-    await button(boris, "toolAudioCall").click();
-    await button(ann, "takeVoice").click();
-    await button(boris, "muteCall").waitFor();
-    await ann.page.evaluate(() => void dispatchEvent(new Event("listed")));
-    await button(ann, "cancelCall").click();
-    for (const client of [ann, boris]) await isFree(client);
-    assert.equal(await ann.page.getByText("First complete the current call").count(), 0);
-  });
+  }
 
   await step(t, "makes one call of two at the same moment", async () => {
     const second = Promise.withResolvers<void>();

@@ -142,8 +142,8 @@ export function createCalls(root: RootScope): CallUnit {
       const placed = begin({ uin, name: root.getDisplayName(uin), type, isMine: true, MID: noMid, shared });
       if (!placed) {
         stopTracks(shared);
-        // The partner has called at the same moment, so the user can accept that call instead.
-        if (ovMediaSession.isBusyFor(ovMediaSession.KIND.PRIVATE, uin)) toast(ovService.Lang(1128));
+        // If the partner has called meanwhile, the user can accept that call instead, but not share a screen in it.
+        if (shared || ovMediaSession.isBusyFor(ovMediaSession.KIND.PRIVATE, uin)) toast(ovService.Lang(1128));
         return;
       }
       // The browser has its own button to stop sharing.
