@@ -279,6 +279,8 @@ test("keeps a card until what it is about opens", async () => {
     const { y, height } = (await cards.nth(2).boundingBox()) ?? { y: 0, height: 100 };
     return y + height <= 60;
   });
+  // The buttons beside them still take clicks.
+  await page.locator("#btn_CommonContacts").click();
   // A window that opens later doesn't cover them.
   await page.locator("#btn_QrCode").click();
   const window = page.locator("vaadin-dialog");

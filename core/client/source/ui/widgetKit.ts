@@ -8,6 +8,8 @@ import "@vaadin/context-menu";
 import "@vaadin/dialog";
 import "@vaadin/password-field";
 import "@vaadin/text-field";
+// Before the element that it is for.
+import "./notificationStyles.ts";
 
 export { Notification } from "@vaadin/notification";
 
