@@ -29,6 +29,12 @@ async function twoPeople() {
 
 const button = ({ page }: Client, id: string) => page.locator(`#${id}:enabled`);
 
+/** Lets Boris answer a call of Ann. */
+async function answer(ann: Client, boris: Client): Promise<void> {
+  await button(boris, "takeVoice").click();
+  await button(ann, "muteCall").waitFor();
+}
+
 test("connects a call of two people, and lists it in their dialogs", async (t) => {
   await using people = await twoPeople();
   const { ann, boris, server } = people;
@@ -134,15 +140,11 @@ test("connects a call of two people, and lists it in their dialogs", async (t) =
 test("leaves nothing of an ended call, and allows the next one", async (t) => {
   await using people = await twoPeople();
   const { ann, boris, server } = people;
-  const talk = async () => {
-    await button(boris, "takeVoice").click();
-    await button(ann, "muteCall").waitFor();
-  };
   const ends: [how: string, end: () => Promise<unknown>][] = [
     [
       "its description would keep a browser busy for an hour",
       async () => {
-        await talk();
+        await answer(ann, boris);
         const line = ["v=0", "o=- 1 2 IN IP4 127.0.0.1", "s=-", "t=0 0", "m=audio 9 UDP/TLS/RTP/SAVPF 111"];
         const options = Array.from({ length: 50_000 }, (_, i) => `a=fmtp:111 p${i}=1`);
         const sdp = [...line, "c=IN IP4 0.0.0.0", "a=rtpmap:111 opus/48000/2", ...options, ""].join("\r\n");
@@ -210,7 +212,7 @@ test("leaves nothing of an ended call, and allows the next one", async (t) => {
     [
       "the called user loses the connection",
       async () => {
-        await talk();
+        await answer(ann, boris);
         // The request to hang up is lost, and repeated after the reconnect.
         const hungUp = server.lose(CMD.cs_media_call_close);
         await reconnect(boris, () => server.cut("boris"));
@@ -228,6 +230,12 @@ test("leaves nothing of an ended call, and allows the next one", async (t) => {
       for (const client of [ann, boris]) await isFree(client);
     });
   }
+});
+
+test("answers calls that come at a bad moment", async (t) => {
+  await using people = await twoPeople();
+  const { ann, boris, server } = people;
+  await open(boris, ANN);
 
   for (const own of ["toolAudioCall", "toolShareCall"]) {
     await step(t, `accepts a call while an own one is prepared with ${own}`, async () => {
@@ -299,7 +307,7 @@ test("leaves nothing of an ended call, and allows the next one", async (t) => {
       () => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "UserProfile" }]),
     );
     await boris.page.locator("#upWorkOffice input").fill("215");
-    await talk();
+    await answer(ann, boris);
     await button(boris, "saveProfile").click();
     await button(boris, "closePage").click();
     await receives(boris, "audio");
