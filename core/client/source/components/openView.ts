@@ -140,9 +140,6 @@ function registerLazyWindow<W extends WindowName>(root: RootScope, name: W, { lo
     // A double click before the script has loaded opens the window once.
     withWindow((view) => request === requestCount && view.show(params));
   });
-  root.$on(`hide${name}` as "hideQrCode", () => {
-    if (requestCount) withWindow((view) => view.hide?.());
-  });
   forwardEvents(root, loadEvents, withWindow);
 }
 

@@ -55,8 +55,8 @@ export type ParametersOf<V extends ViewName> = V extends keyof ViewParameters ? 
 
 type ViewEvents = {
   [V in PlacedName as `show${V}`]: (container: string, params?: ParametersOf<V>) => void;
-} & { [V in WindowName as `show${V}`]: (params?: ParametersOf<V>) => void } & {
-  [V in ViewName as `hide${V}`]: () => void;
+} & { [V in PlacedName as `hide${V}`]: () => void } & {
+  [V in WindowName as `show${V}`]: (params?: ParametersOf<V>) => void;
 };
 
 declare module "../../modules/ovtools/other/ovComponents.ts" {
@@ -71,10 +71,9 @@ export interface View<V extends PlacedName> {
   events?: Partial<EventHandlers<NotificationEvent>>;
 }
 
-/** A window over the page. It closes itself; `hide` closes it from outside. */
+/** A window over the page. It closes itself. */
 export interface WindowView<W extends WindowName> {
   show(params: ParametersOf<W> | undefined): void;
-  hide?(): void;
   events?: Partial<EventHandlers<NotificationEvent>>;
 }
 

@@ -163,6 +163,5 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
       close();
       open();
     },
-    hide: () => close(),
   };
 }

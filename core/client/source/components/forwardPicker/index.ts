@@ -224,6 +224,5 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
 
   return {
     show: (wanted) => wanted && void open(wanted),
-    hide: close,
   };
 }

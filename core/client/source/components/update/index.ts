@@ -66,15 +66,11 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
     manager.downloadUrl("", { downloadUpdate: true });
   }
 
-  function hide(): void {
-    box?.close();
-    box = undefined;
-    manager.strip.clear();
-  }
-
   function finish({ ok, problem }: UpdateEnd): void {
     if (!box) return;
-    hide();
+    box.close();
+    box = undefined;
+    manager.strip.clear();
     const proceed = () => {
       if (!isWanted) root.$broadcast("showLogin");
     };
@@ -145,7 +141,6 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
   });
   return {
     show: (wanted) => void start(wanted),
-    hide,
     events: {
       DownloadClientUpdate({ PortNode, HTTPS }) {
         Object.assign(ovConst.UserInfo, { PortNode, HTTPS });

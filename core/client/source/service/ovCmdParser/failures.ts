@@ -176,7 +176,6 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     session.change("lost");
     if (wasLoggedIn) {
       ovConst.confsGrants = {};
-      root.$broadcast("hideBroadcast");
       root.$broadcast("closeKanban");
       root.$broadcast("closeAdmin");
       root.$broadcast("closeForum");
