@@ -69,9 +69,8 @@ export function addMediaActions(root: RootScope, withFiles: (use: (files: FetchF
       event.preventDefault();
       open(link);
     },
-    ovPlayer__download(button: Element, event: MouseEvent) {
+    ovPlayer__download(button: Element) {
       const media = button.closest(".ovPlayer")?.querySelector(".ovPlayer__el");
-      event.preventDefault();
       if (media) download(media);
     },
     bundleFilesDownloadAll(button: Element) {
