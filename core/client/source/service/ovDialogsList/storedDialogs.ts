@@ -111,13 +111,13 @@ export class StoredDialogs {
       const blocks = [...this.#changed].sort((a, b) => b - a).slice(0, maxBlocksPerWrite);
       for (const block of blocks) this.#changed.delete(block);
       const texts = Object.fromEntries(blocks.map((block) => [nameOf(block), this.#textOf(block)]));
-      const list = this.#blocks;
+      const allBlocks = this.#blocks;
       try {
         await this.#list.root.Storage.COMMON.saveTogether(texts);
       } catch (failure) {
         console.error(`The list of dialogs can't be stored yet: ${failure}`);
         // The list was replaced, or the user has logged out.
-        if (this.#blocks !== list) continue;
+        if (this.#blocks !== allBlocks) continue;
         // The first block must not be written before these: it would make their stored versions valid.
         for (const block of blocks) this.#scheduleWrite(block, retryDelayMs);
         break;
