@@ -3,7 +3,7 @@ import { html, render, type TemplateResult } from "lit";
 import { renderText, withNotifications } from "./cards.ts";
 import { icon } from "./elements.ts";
 import { endResultWait, isAwaiting } from "./keyboardFocus.ts";
-import { blockShortcuts, PageWindow } from "./pageWindow.ts";
+import { blockShortcuts, closeOverlay, PageWindow } from "./pageWindow.ts";
 import { type AlertOptions, showPassiveAlert } from "./passiveAlert.ts";
 import { isConfirmationOpen, openOrShowCard, takesFocus } from "./unsolicited.ts";
 
@@ -257,7 +257,6 @@ async function openConfirmation(question: AlertOptions): Promise<boolean> {
     message.className = "ov-question";
     render(renderText(question.message), message);
     box.append(message);
-    const before = document.activeElement as HTMLElement | null;
     const releaseKeys = blockShortcuts(question.signal);
     let confirmed = false;
     box.addEventListener("confirm", () => {
@@ -282,11 +281,7 @@ async function openConfirmation(question: AlertOptions): Promise<boolean> {
       resolve(confirmed);
       box.remove();
     });
-    question.signal?.addEventListener("abort", () => {
-      box.opened = false;
-      // A box that had only begun to open takes the focus after all.
-      box.addEventListener("focusin", () => before?.focus());
-    });
+    question.signal?.addEventListener("abort", () => closeOverlay(box));
     document.body.append(box);
     // Otherwise Tab would lead from the last button to the box, where Enter would still press that button.
     box.tabIndex = -1;

@@ -146,13 +146,18 @@ export class PageWindow {
   }
 }
 
+/** Closes an overlay of the widget kit. */
+export function closeOverlay(overlay: HTMLElement & { opened: boolean }): void {
+  // The kit focuses an overlay once it is drawn, even if it has been closed by then.
+  overlay.inert = true;
+  overlay.opened = false;
+}
+
 /** Closes an overlay of the widget kit, and removes it from the page after its animation. */
 export async function fadeOut(overlay: HTMLElement & { opened: boolean }): Promise<void> {
   const closed = new Promise((resolve) => overlay.addEventListener("closed", resolve, { once: true }));
   const isDrawn = overlay.opened && customElements.get(overlay.localName) !== undefined;
-  // The kit focuses an overlay once it is drawn, even if it has been closed by then.
-  overlay.inert = true;
-  overlay.opened = false;
+  closeOverlay(overlay);
   if (isDrawn) await closed;
   overlay.remove();
 }
