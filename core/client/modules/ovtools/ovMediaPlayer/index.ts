@@ -8,7 +8,7 @@ import { ovService } from "../ovService/ovServices.ts";
 
 interface PlayerOptions {
   kind: "audio" | "video";
-  /** URL for playing and downloading. */
+  /** URL for playing. Downloads use the hash. */
   href: string;
   hash?: string;
   /** Name of the file. */
