@@ -258,6 +258,14 @@ test("creates, fills, renames and deletes the user's groups", async (t) => {
       await page.keyboard.type("ea");
       assert.equal(await page.locator("#treeContactsPersonalContacts input").inputValue(), "Tea");
       await page.keyboard.press("Escape");
+      // Nor if they have clicked into a field.
+      server.lose(CMD.cs_ping2);
+      await choose("Tea", "Rename");
+      await answer("Tea");
+      await page.locator("#treePersonalContacts:focus").waitFor();
+      await page.locator("#treeContactsPersonalContacts input").click();
+      server.push("ann", CMD.sc_error, { ErrNum: 279 });
+      await page.locator("vaadin-notification-card").getByText("(2)").waitFor();
     });
 
     await step(t, "folds a group", async () => {

@@ -27,10 +27,13 @@ export function isDuplicateRequest(target: string, ...parts: (string | number)[]
   return false;
 }
 
-/** The user's latest change. Aborted once the server has read or refused it, or the user goes on to type text. */
+/** The user's latest change. Aborted once the server has read or refused it, or the user goes on to click or type. */
 let latestChange = AbortSignal.abort();
 onWindowEvent("keydown", (event) => {
   if (isTextKey(event)) latestChange = AbortSignal.abort();
+});
+onWindowEvent("pointerdown", () => {
+  latestChange = AbortSignal.abort();
 });
 
 /**
