@@ -268,6 +268,12 @@ test("creates, fills, renames and deletes the user's groups", async (t) => {
       await page.locator("vaadin-notification-card").getByText("(2)").waitFor();
     });
 
+    await step(t, "keeps an unread refusal after a reconnect", async () => {
+      await reconnect(client, () => server.cut("ann"));
+      server.push("ann", CMD.sc_error, { ErrNum: 279 });
+      await page.locator("vaadin-notification-card").getByText("(3)").waitFor();
+    });
+
     await step(t, "folds a group", async () => {
       await row(page, "Tea").dblclick();
       await row(page, "Hanna Weber").waitFor({ state: "hidden" });

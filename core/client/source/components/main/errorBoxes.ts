@@ -21,7 +21,10 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
      * has expired.
      */
     ErrorMsg(code: ErrorCode, text: string | undefined, params?: TextItems, closed?: () => void, button?: string): void;
-    /** Closes all errors without calling `closed`. Messages with the code -1 stay open. */
+    /**
+     * Closes the errors about the connection and the login, without calling `closed`. Those of an open session stay until
+     * the user has read them, and so do messages with the code -1.
+     */
     hideAllErrors(): void;
     /** Shows an error as a toast. */
     shortErrorMsg(text: string): void;
@@ -50,7 +53,7 @@ export function errorBoxes(root: RootScope): void {
       return;
     }
     const closing = new AbortController();
-    if (code !== -1) open.add(closing);
+    if (code !== -1 && !ovConst.LoggedIn) open.add(closing);
     hideLock();
     if (isConnectionLost) {
       restoring = document.createElement("span");
