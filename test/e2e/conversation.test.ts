@@ -294,6 +294,22 @@ test("adds older messages once, above the visible ones", async (t) => {
     assert.ok(await page.evaluate(atEnd));
   });
 
+  await step(t, "returns to the same message although lines were rewrapped", async () => {
+    const mark = message(ann, "I read this");
+    server.say("boris", "ann", "I read this");
+    server.say("boris", "ann", "longer ".repeat(1500));
+    await message(ann, "longer longer").waitFor();
+    await page.waitForFunction(atEnd);
+    await mark.evaluate((element) => element.scrollIntoView());
+    await page.locator("#scrollDownButton").waitFor();
+    const before = await mark.boundingBox();
+    await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "Settings" }]));
+    await page.locator("#ChatFrame").waitFor({ state: "hidden" });
+    await page.setViewportSize({ width: 1400, height: 702 });
+    await open(ann, BORIS);
+    assert.equal(Math.round((await mark.boundingBox())?.y ?? 0), Math.round(before?.y ?? 0));
+  });
+
   await step(t, "keeps a cleared dialog empty", async () => {
     await page.locator("#btnTopContextMenu").click();
     await page.getByRole("menuitem", { name: "Clear chat window" }).click();

@@ -19,6 +19,8 @@ export class MessageFrame {
   scrollOnShow: (() => void) | undefined;
   /** Timeout of a request for older messages. While it is set, no more are requested. The renderer clears it. */
   uploadHistoryTimer: ReturnType<typeof setTimeout> | null = null;
+  /** The first visible message and its position, while the end is out of view. Set by the view that owns the frame. */
+  anchor: { message: Element; top: number } | undefined;
 
   /** The last scroll position, as the distance in pixels from the end. */
   #distanceToEnd: number | undefined;
@@ -62,7 +64,13 @@ export class MessageFrame {
     return distance <= clientHeight;
   }
 
-  /** Shows the frame and restores its distance from the end. */
+  /** Moves the first visible message back to its position, after lines were rewrapped. */
+  restoreAnchor(): void {
+    if (!this.anchor?.message.isConnected) return;
+    this.element.scrollTop += this.anchor.message.getBoundingClientRect().top - this.anchor.top;
+  }
+
+  /** Shows the frame as it was left. */
   show(): void {
     const { element } = this;
     if (!this.#isShown) {
@@ -70,6 +78,8 @@ export class MessageFrame {
       element.removeAttribute("data-away");
       element.scrollTop =
         this.#distanceToEnd === undefined ? 0 : element.scrollHeight - element.clientHeight - this.#distanceToEnd;
+      // The width may have changed meanwhile.
+      this.restoreAnchor();
     }
     this.fadeBadges();
     this.scrollOnShow?.();

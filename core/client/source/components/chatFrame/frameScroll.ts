@@ -37,8 +37,6 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   let lastTop = 0;
   let lastHeight = 0;
   let size = "";
-  /** The first visible message and its position, while the end is out of view. A resize restores it. */
-  let anchor: { message: Element; top: number } | undefined;
   let snapTimer: ReturnType<typeof setTimeout> | undefined;
   /**
    * Runs while the user scrolls up or presses the mouse on a message. New messages don't scroll to the end meanwhile.
@@ -71,7 +69,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     lastHeight = frame.element.scrollHeight;
     size = sizeOf(frame);
     const message = isFollowing ? undefined : firstInView(frame);
-    anchor = message && { message, top: topOf(message) };
+    frame.anchor = message && { message, top: topOf(message) };
   }
 
   function moveToEnd(frame: MessageFrame, smooth = false): void {
@@ -156,7 +154,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     if (isFollowing) moveToEnd(frame);
     // Rewrapped lines would push the message that is being read out of view. While the user scrolls up, setting the
     // position would stop that.
-    else if (!pauseTimer && anchor?.message.isConnected) frame.element.scrollTop += topOf(anchor.message) - anchor.top;
+    else if (!pauseTimer) frame.restoreAnchor();
     checkEnd(frame);
   };
   renderer.scrollDown = (id, { smooth = false } = {}) => {
