@@ -281,6 +281,7 @@ test("keeps a card until what it is about opens", async () => {
   });
   // The buttons beside them still take clicks.
   await page.locator("#btn_CommonContacts").click();
+  await page.locator("#pinCommonContacts").click();
   // A window that opens later doesn't cover them.
   await page.locator("#btn_QrCode").click();
   const window = page.locator("vaadin-dialog");
