@@ -10,7 +10,7 @@ import { type Client, startClient } from "./fixtures/client.ts";
 import { isFree, receives, unplug, watchConnections, withDevices } from "./fixtures/media.ts";
 import { logIn, reconnect } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
-import { ANN, attach, BORIS, input, messages, open, openBroadcast, row, write } from "./fixtures/talk.ts";
+import { ANN, attach, BORIS, confirm, input, messages, open, openBroadcast, row, write } from "./fixtures/talk.ts";
 
 const env = { ...withDevices, ORVANE_LOG: "full" };
 
@@ -193,6 +193,7 @@ test("leaves nothing of an ended call, and allows the next one", async (t) => {
       async () => {
         server.push("ann", CMD.sc_error, { ErrNum: 279 });
         await ann.page.locator("vaadin-notification-card").filter({ hasText: "#279" }).getByRole("button").click();
+        await confirm(ann);
         // Sooner than the client's own timeout.
         await button(ann, "toolAudioCall").waitFor({ timeout: 10_000 });
       },

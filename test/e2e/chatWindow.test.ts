@@ -11,7 +11,7 @@ import { until } from "../until.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn, reconnect, stored } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
-import { attachFiles, card, choose, message, open, openBroadcast, write } from "./fixtures/talk.ts";
+import { attachFiles, card, choose, confirm, message, open, openBroadcast, write } from "./fixtures/talk.ts";
 
 /** Simulated users are silent during the test. */
 const quiet = { pace: 1000 };
@@ -309,8 +309,10 @@ test("shows hundreds of errors on one card, and the latest of hundreds of toasts
   await page.locator("#dialogsListDialogs").getByText("After all of them").waitFor();
   // The first error opens as a box, because the user is idle.
   await page.getByRole("alertdialog").getByRole("button").click();
-  await card(client, "(50) +1").click();
-  await card(client, "(49)").click();
+  for (const error of ["(50) +1", "(49)"]) {
+    await card(client, error).click();
+    await confirm(client);
+  }
   const seen = page.locator("vaadin-notification-card");
   await seen.waitFor({ state: "detached" });
 

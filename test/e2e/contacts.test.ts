@@ -7,7 +7,7 @@ import { addPerson } from "../../demo/people.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect, stored } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
-import { causeEvent } from "./fixtures/talk.ts";
+import { causeEvent, confirm } from "./fixtures/talk.ts";
 
 const rows = (page: Page) => page.locator(".ov-contact:visible");
 const row = (page: Page, name: string) => rows(page).filter({ hasText: name });
@@ -105,6 +105,7 @@ test("finds people in the organisation, and opens their dialogs", async (t) => {
     server.refuse(CMD.cs_find_users, 279);
     await page.keyboard.type("no");
     await page.locator("vaadin-notification-card").filter({ hasText: "#279" }).getByRole("button").click();
+    await confirm(client);
     await page.locator("input:focus").waitFor();
     await page.keyboard.type("ah");
     await found("Noah Fischer").waitFor();

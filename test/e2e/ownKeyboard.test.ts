@@ -248,11 +248,13 @@ test("lets only the user move the focus", async (t) => {
     for (const ErrNum of [5, 8, 8]) server.push("ann", CMD.sc_error, { ErrNum });
     const errors = page.locator("vaadin-notification-card").filter({ hasText: "error #" });
     await errors.getByText("enter to a text channel (2) +1").click();
+    await confirm(ann);
     await errors.getByText("announcements board", { exact: false }).waitFor();
     await page.keyboard.type("!");
     await holds(ann, "Who is there?!!");
     assert.equal(await box.count(), 0);
     await errors.getByRole("button").click();
+    await confirm(ann);
     await errors.waitFor({ state: "detached" });
   });
 

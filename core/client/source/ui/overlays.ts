@@ -204,7 +204,7 @@ export function toast(message: string | TemplateResult, kind: "info" | "error" =
 
 /**
  * Asks a question over the page. Resolves to whether the user has confirmed. As the result of a user action it takes
- * the focus; otherwise it is a card while the user is active. A card without a question to answer confirms itself.
+ * the focus; otherwise it is a card while the user is active. A card without a question to answer may expire.
  */
 export function askConfirmation(question: AlertOptions): Promise<boolean> {
   if (question.insist) return showPassiveAlert(question);
@@ -223,7 +223,7 @@ export function askConfirmation(question: AlertOptions): Promise<boolean> {
         text: message,
         signal,
       },
-      open: () => resolve(isQuestion ? openConfirmation(question) : true),
+      open: () => resolve(openConfirmation(question)),
       expire: isQuestion ? undefined : () => resolve(true),
     },
     () => resolve(showPassiveAlert(question)),
