@@ -3,6 +3,7 @@ import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { broadcast } from "../../demo/broadcasts.ts";
 import { startServer } from "../../demo/server.ts";
+import { until } from "../until.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { enter, logIn } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
@@ -256,6 +257,30 @@ test("lets only the user move the focus", async (t) => {
     await errors.getByRole("button").click();
     await confirm(ann);
     await errors.waitFor({ state: "detached" });
+  });
+
+  await step(t, "lets no card expire while the user is away", async () => {
+    const expiry = await page.evaluateHandle(() => {
+      const starts: (() => void)[] = [];
+      const schedule = setTimeout;
+      const record = (act: () => void, ms = 0) => (ms === 20_000 ? starts.push(act) : schedule(act, ms));
+      globalThis.setTimeout = record as typeof setTimeout;
+      return { starts, end: () => Object.assign(globalThis, { setTimeout: schedule }) };
+    });
+    const start = (times: number) =>
+      until(`start ${times} of the card's time`, () => expiry.evaluate(({ starts }, n) => starts.length === n, times));
+    await page.keyboard.press("Shift");
+    server.push("ann", CMD.sc_error, { ErrNum: 5 });
+    await start(1);
+    await rest(ann);
+    await expiry.evaluate(({ starts }) => starts[0]?.());
+    await page.keyboard.press("Shift");
+    await start(2);
+    await expiry.evaluate(({ starts, end }) => {
+      starts[1]?.();
+      end();
+    });
+    await card(ann, "announcements board").waitFor({ state: "detached" });
   });
 
   await step(t, "returns the focus when an error that opened alone is closed", async () => {

@@ -95,6 +95,8 @@ class CardStack {
   #scheduleExpiry(): void {
     clearTimeout(this.#expiry);
     const expire = () => {
+      // The user may have left since the card appeared.
+      if (!isUserActive()) return this.#scheduleExpiry();
       for (const [key, card] of this.#cards) {
         if (!card.expire) continue;
         this.#remove(key);
