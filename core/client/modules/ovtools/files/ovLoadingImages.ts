@@ -44,6 +44,8 @@ export class OvLoadingImages {
       link.dataset.address = ovService.withoutSid(ovService.getFileDownloadUrl(hash, pictureName(name)));
       link.tabIndex = 0;
     }
+    // After a retry, the text still says that the picture has failed.
+    picture.alt = ovService.readableFileName(name);
     picture.classList.remove("noImageClick");
     picture.onclick = null;
     picture.onerror = () => this.#showFailure(picture, "picture.failed");
