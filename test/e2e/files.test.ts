@@ -10,7 +10,7 @@ import { until } from "../until.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
-import { attachFiles, BORIS, holds, input, message, open, write } from "./fixtures/talk.ts";
+import { attachFiles, BORIS, confirm, holds, input, message, open, write } from "./fixtures/talk.ts";
 
 const sha1 = (content: Buffer) => createHash("sha1").update(content).digest("hex");
 
@@ -35,9 +35,11 @@ test("sends a file byte for byte, and opens it where it was saved", async (t) =>
     const film = join(folder, "film.mp4");
     writeFileSync(film, Buffer.alloc(42_000_000));
     await attachFiles(ann, "File", film, path);
-    // On a slow computer, the refusal comes too long after the click, and is a card.
     const refusal = ann.page.locator("[role=alertdialog], vaadin-notification-card").filter({ hasText: "film.mp4" });
+    // On a slow computer, the refusal comes too long after the click. It is a card then, and a click opens it.
+    const isCard = await refusal.evaluate(({ localName }) => localName === "vaadin-notification-card");
     await refusal.getByRole("button").click();
+    if (isCard) await confirm(ann);
     await link.waitFor();
     await ann.page.locator("#chatTransfers").waitFor({ state: "detached" });
   });

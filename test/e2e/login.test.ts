@@ -87,6 +87,7 @@ test("keeps shown passwords out of the browser's session files", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
   const { page } = client;
+  await page.locator("#Login").waitFor();
   await page.evaluate(() => {
     const manager = ovComponents.root.UNIT.ctrlServersManager;
     const entry = manager.getServerInfoByID(ovConst.ServerInfo.ID ?? "");
