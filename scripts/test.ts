@@ -24,7 +24,7 @@ const events = run({
   concurrency: Number(values.jobs) || Math.max(1, Math.floor(availableParallelism() / 2)),
   // Connections left open by a failed test must not block the run.
   forceExit: true,
-  // For each test. The longest takes 100 seconds on a busy computer.
+  // For each test. Almost all take less than 140 seconds on a busy computer.
   timeout: 240_000,
   ...(values.name && { testNamePatterns: [values.name] }),
 });

@@ -9,7 +9,8 @@ import { contentOf } from "./fixtures/folders.ts";
 import { hurry, logIn } from "./fixtures/session.ts";
 import { ANN, attach, attachFiles, BORIS, open } from "./fixtures/talk.ts";
 
-test("sends and downloads a folder of 1,000 files despite lost requests", async (t) => {
+// Twice the usual limit: on a busy computer, this many files take four minutes.
+test("sends and downloads a folder of 1,000 files despite lost requests", { timeout: 480_000 }, async (t) => {
   await using server = await startServer();
   const home = homeFolder(t);
   const sent = join(home, "sent/Photos");
