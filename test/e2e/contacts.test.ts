@@ -104,7 +104,7 @@ test("finds people in the organisation, and opens their dialogs", async (t) => {
     // A refused request takes no later response.
     server.refuse(CMD.cs_find_users, 279);
     await page.keyboard.type("no");
-    await page.locator("vaadin-notification-card").filter({ hasText: "#279" }).getByRole("button").click();
+    await page.locator("[theme~=error] > .ov-news-card button").click();
     await confirm(client);
     await page.locator("input:focus").waitFor();
     await page.keyboard.type("ah");
@@ -229,50 +229,20 @@ test("creates, fills, renames and deletes the user's groups", async (t) => {
 
     await step(t, "renames a group after a refusal", async () => {
       server.refuse(CMD.cs_rename_contacts_group, 279);
-      server.lose(CMD.cs_ping2);
       for (const isRefused of [true, false]) {
         await choose("Lunch <b>", "Rename");
         await answer("Tea");
-        if (!isRefused) continue;
-        await page.getByRole("alertdialog").getByText("#279").waitFor();
-        await page.getByRole("button", { name: "Close" }).and(page.locator(":focus")).waitFor();
-        await page.keyboard.press("Enter");
-        await page.getByRole("alertdialog").waitFor({ state: "detached" });
-        // A change has one answer. The next error doesn't take the focus, even if the server never answers the ping.
-        server.push("ann", CMD.sc_error, { ErrNum: 33 });
-        await page.locator("vaadin-notification-card").getByText("#33").waitFor();
+        if (isRefused) await page.locator("[theme~=error] > .ov-news-card").waitFor();
+        // The next keystroke goes to the list, not to the refusal or a dialog.
+        await page.locator("#treePersonalContacts:focus").waitFor();
       }
-      // The next keystroke goes to the list, not to a dialog.
-      await page.locator("#treePersonalContacts:focus").waitFor();
       await row(page, "Tea").waitFor();
-    });
-
-    await step(t, "interrupts no typing with a refusal", async () => {
-      // If the user types on before the server has answered, a refusal doesn't interrupt them.
-      server.lose(CMD.cs_ping2);
-      await choose("Tea", "Rename");
-      await answer("Tea");
-      await page.locator("#treePersonalContacts:focus").waitFor();
-      await page.keyboard.type("T");
-      server.push("ann", CMD.sc_error, { ErrNum: 279 });
-      await page.locator("vaadin-notification-card").getByText("#279").waitFor();
-      await page.keyboard.type("ea");
-      assert.equal(await page.locator("#treeContactsPersonalContacts input").inputValue(), "Tea");
-      await page.keyboard.press("Escape");
-      // Nor if they have clicked into a field.
-      server.lose(CMD.cs_ping2);
-      await choose("Tea", "Rename");
-      await answer("Tea");
-      await page.locator("#treePersonalContacts:focus").waitFor();
-      await page.locator("#treeContactsPersonalContacts input").click();
-      server.push("ann", CMD.sc_error, { ErrNum: 279 });
-      await page.locator("vaadin-notification-card").getByText("(2)").waitFor();
     });
 
     await step(t, "keeps an unread refusal after a reconnect", async () => {
       await reconnect(client, () => server.cut("ann"));
       server.push("ann", CMD.sc_error, { ErrNum: 279 });
-      await page.locator("vaadin-notification-card").getByText("(3)").waitFor();
+      await page.locator("vaadin-notification-card").getByText("(2)").waitFor();
     });
 
     await step(t, "folds a group", async () => {

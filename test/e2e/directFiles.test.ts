@@ -147,7 +147,7 @@ test("sends a folder directly to a user, undisturbed by a third one", async (t) 
     server.refuse(CMD.cs_files_request_transfer, 11);
     ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
     await ann.page.keyboard.press("Control+Shift+V");
-    await ann.page.locator("vaadin-notification-card").filter({ hasText: "#11" }).getByRole("button").click();
+    await ann.page.locator("[theme~=error] > .ov-news-card button").click();
     await confirm(ann);
     await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
   });

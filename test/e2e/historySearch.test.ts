@@ -28,7 +28,7 @@ test("finds old messages, and shows them in their context", async (t) => {
     // A refused request takes no later response.
     server.refuse(CMD.cs_search_history, 279);
     await page.locator("#HistorySearch input").fill("plums");
-    await page.locator("vaadin-notification-card").filter({ hasText: "#279" }).getByRole("button").click();
+    await page.locator("[theme~=error] > .ov-news-card button").click();
     await confirm(ann);
     // A request lost with the connection is repeated.
     const asked = Promise.withResolvers<void>();

@@ -469,7 +469,8 @@ test("recovers pages from refusals, double keys and lost connections", async (t)
     };
     server.refuse(CMD.cs_set_uin_foto, 33);
     await clearPicture();
-    await page.getByRole("alertdialog").filter({ hasText: "#33" }).getByRole("button").click();
+    await page.locator("[theme~=error] > .ov-news-card button").click();
+    await page.getByRole("alertdialog").getByRole("button").click();
     await page.locator(".ov-profile-picture img").waitFor();
     await clearPicture();
     await page.getByText("Photo deleted").waitFor();

@@ -1,8 +1,6 @@
 import { CMD } from "../../modules/cmd/cmd.ts";
-import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
+import { ovComponents, type RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 import { userKey } from "../../modules/ovtools/other/ovStorage.ts";
-import { isUserInitiated, runUnsolicited } from "../ui/keyboardFocus.ts";
-import { isTextKey, onWindowEvent } from "../ui/userActivity.ts";
 import { ovConst } from "./ovConst.ts";
 
 /** By then a lost connection has been detected. */
@@ -27,26 +25,8 @@ export function isDuplicateRequest(target: string, ...parts: (string | number)[]
   return false;
 }
 
-/** The user's latest change. Aborted once the server has read or refused it, or the user goes on to click or type. */
-let latestChange = AbortSignal.abort();
-onWindowEvent("keydown", (event) => {
-  if (isTextKey(event)) latestChange = AbortSignal.abort();
-});
-onWindowEvent("pointerdown", () => {
-  latestChange = AbortSignal.abort();
-});
-
-/**
- * Call it when the server refuses something. Returns whether that may be the answer to a change that the user has just
- * made: errors don't name the request.
- */
-export function noteRefusal(): boolean {
-  // The user may try the same again.
-  lastRequests.clear();
-  const isAnswer = !latestChange.aborted;
-  latestChange = AbortSignal.abort();
-  return isAnswer;
-}
+// After a refusal the user may try the same again.
+ovComponents.root.$on("serverRefused", () => lastRequests.clear());
 
 /**
  * Sends a command that has no response, and resends it after the next login if the connection was lost before the
@@ -57,14 +37,13 @@ export function sendReliably(root: RootScope, send: () => void): void {
   const acknowledged = new AbortController();
   const resend = () => {
     acknowledged.abort();
-    if (userKey() === user) runUnsolicited(() => sendReliably(root, send));
+    if (userKey() === user) sendReliably(root, send);
   };
   root.$on("restoreMessage", resend, { signal: acknowledged.signal });
   // Some servers don't answer the ping below. Two timeouts in a row, because after a sleep of the computer the first
   // one fires at once, before the lost connection has been detected.
   const stopWaiting = () => ovConst.LoggedIn && acknowledged.abort();
   setTimeout(() => setTimeout(stopWaiting, ackTimeoutMs), ackTimeoutMs);
-  if (isUserInitiated()) latestChange = acknowledged.signal;
   send();
   // The server reads commands in order, so its pong acknowledges everything before it.
   root.SendCMDToServer([CMD.cs_ping2, ovConst.SessionID, () => acknowledged.abort()]);

@@ -2,6 +2,7 @@ import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.t
 import "@vaadin/button";
 import { html } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -23,22 +24,22 @@ export function changePassword(root: RootScope): void {
   function submit(): void {
     if (!typed.old.trim() || !typed.new.trim()) return;
     const { old: before, new: password } = typed;
-    let isChanged = false;
-    const changed = () => {
-      if (isChanged) return;
-      isChanged = true;
+    const changed: AnswerCallback<unknown> = () => {
+      if (changed.cancelled) return;
+      // A later error isn't the answer to this change.
+      changed.cancelled = true;
       rememberPassword(root, password);
       toast(text("profile.passwordChanged"));
     };
     // Not every server confirms the change, but each can check a password.
     const check = () => {
-      if (isChanged) return;
+      if (changed.cancelled) return;
       const { SessionID, UserInfo } = ovConst;
-      const checked = ({ Result }: { Result?: number | undefined }) => void (Result === 0 && changed());
+      const checked = ({ Result }: { Result?: number | undefined }) => void (Result === 0 && changed(undefined));
       root.SendCMDToServer([CMD.cs_adm_check_user_pwd, SessionID, UserInfo.UIN, password, checked]);
     };
     sendReliably(root, () => {
-      if (isChanged) return;
+      if (changed.cancelled) return;
       root.SendCMDToServer([CMD.cs_set_account_password, ovConst.SessionID, before, password, changed]);
       // The server answers in order, so a confirmation would have arrived before this answer.
       root.SendCMDToServer([CMD.cs_ping2, ovConst.SessionID, check]);

@@ -6,7 +6,6 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { sendReliably } from "../../service/reliableSend.ts";
 import { type Content, icon } from "../../ui/elements.ts";
-import { runAsResult } from "../../ui/keyboardFocus.ts";
 import { askConfirmation, toast } from "../../ui/overlays.ts";
 import { readPictureFile } from "../../ui/pictureFile.ts";
 import { words } from "../../ui/texts.ts";
@@ -42,8 +41,7 @@ export function profilePicture(root: RootScope, draw: () => void) {
     const picture = shown;
     if (!file || !picture) return;
     try {
-      const address = await readPictureFile(file, { kinds, fit: smallSize });
-      runAsResult(() => send(picture, address));
+      send(picture, await readPictureFile(file, { kinds, fit: smallSize }));
     } catch (failure) {
       root.$broadcast("ErrorMsg", ["client", (failure as Error).message]);
     }

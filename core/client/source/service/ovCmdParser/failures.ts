@@ -3,7 +3,6 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { isAwaiting, runAsResult } from "../../ui/keyboardFocus.ts";
 import { ovConst } from "../ovConst.ts";
-import { noteRefusal } from "../reliableSend.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
 import { session } from "../session.ts";
 import type { HostHandlers, HubContext, ServerHandlers } from "./hub.ts";
@@ -85,8 +84,6 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     const text = ovService.Error(number) ?? "";
     if (!ovConst.LoggedIn && PortNode !== undefined) Object.assign(ovConst.UserInfo, { PortNode, HTTPS });
     console.warn(`ERR [${number}]: ${ovService.myReplace(text, params)}`);
-    // Read first, because the handlers of `serverRefused` stop waiting.
-    const isAnswer = noteRefusal() || isAwaiting();
     if (isPassingError(number)) {
       root.ErrorActions[number]?.(params);
       onRefusal();
@@ -96,7 +93,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
 
     const change = refusedChanges.get(number);
     if (change && context.callbacks.takeFirst(change, () => true)) {
-      showRefusal(number, text, params, isAnswer);
+      runAsResult(() => root.$broadcast("ErrorMsg", [number, text, params]));
       return;
     }
 
@@ -105,18 +102,13 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       if (!ovConst.LoggedIn) fail("disconnect", number, text, params);
       return;
     }
+    // Read first, because the handlers of `serverRefused` stop waiting.
+    const isAwaited = isAwaiting();
     onRefusal();
     // Drops the pending account changes. Otherwise they would take the response to the user's next attempt.
-    for (const code of refusedChanges.values()) context.callbacks.takeFirst(code, () => true);
+    const changes = [...refusedChanges.values()].map((code) => context.callbacks.takeFirst(code, () => true));
     const isSessionEnd = (session.phase === "login" ? lastingRefusals : fatalErrors).has(number);
-    fail(isSessionEnd ? "sessionEnd" : "refusal", number, text, params, isAnswer);
-  }
-
-  /** Only an answer to the user takes the focus. */
-  function showRefusal(code: number | string, text: string, params: ErrorItems, isAnswer: boolean): void {
-    const show = () => root.$broadcast("ErrorMsg", [code, text, params]);
-    if (isAnswer) runAsResult(show);
-    else show();
+    fail(isSessionEnd ? "sessionEnd" : "refusal", number, text, params, isAwaited || changes.some(Boolean));
   }
 
   function fail(
@@ -143,7 +135,9 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       // added later.
       if (!ovConst.LoggedIn) context.callbacks.takeFirst(CMD.cs_get_fresh_users_data, () => true)?.([]);
       root.$broadcast("hidelockInterface", ["all"]);
-      showRefusal(code, text, params, isAnswer);
+      const showError = () => root.$broadcast("ErrorMsg", [code, text, params]);
+      if (isAnswer) runAsResult(showError);
+      else showError();
       return;
     }
     session.change("out");
