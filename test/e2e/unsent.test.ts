@@ -102,6 +102,42 @@ test("returns texts sent on a dead connection", async (t) => {
     });
     await message(ann, "Hello!").waitFor({ state: "detached" });
   });
+
+  for (const when of ["before the loss is noticed", "right after the next login"]) {
+    await step(t, `keeps the last state that was chosen ${when}`, async () => {
+      const chooseState = async (name: string) => {
+        await ann.page.locator("#ownHead").click();
+        await ann.page.getByRole("menuitem", { name }).click();
+        await ann.page.locator("#ownHead").getByText(name).waitFor();
+      };
+      server.lose(CMD.cs_set_state, 2);
+      server.lose(CMD.cs_ping2, 9);
+      await chooseState("Do not disturb");
+      const isEarly = when.startsWith("before");
+      if (isEarly) await chooseState("Away");
+      const chosen = Promise.withResolvers<void>();
+      let resent: Promise<void> | undefined;
+      await reconnect(ann, () => {
+        server.cut();
+        server.faults.clear();
+        // The client resends lost changes when it has loaded the dialogs.
+        server.delay(CMD.cs_get_private_dialogs, () => chosen.promise);
+        resent = server.faults.order(CMD.cs_set_state, { late: 0 }, 2);
+      });
+      await ann.page.getByText("Restoring connection!").waitFor({ state: "detached" });
+      if (!isEarly) await chooseState("Away");
+      chosen.resolve();
+      await resent;
+      // The server reads commands in order.
+      await write(ann, when);
+      await message(ann, when).waitFor();
+      const { state } = server.hub.store.row<{ state: number }>(
+        "SELECT state FROM people WHERE uin = ?",
+        server.uin("ann"),
+      )!;
+      assert.equal(state, CMD.userStates.away);
+    });
+  }
 });
 
 test("loses no keystroke if the connection breaks while typing", async () => {

@@ -28,26 +28,41 @@ export function isDuplicateRequest(target: string, ...parts: (string | number)[]
 // After a refusal the user may try the same again.
 ovComponents.root.$on("serverRefused", () => lastRequests.clear());
 
+/** Commands that the server may not have read yet, oldest first. */
+const unread = new Set<{ root: RootScope; send: () => void; user: string; session: string }>();
+
 /**
  * Sends a command that has no response, and resends it after the next login if the connection was lost before the
- * server read it. Only for idempotent commands, such as a state, a reaction or a deletion.
+ * server confirmed that it has read it. The server may get the command twice, so this is only for commands where a
+ * duplicate does less harm than a loss. If necessary, `send` can check whether the first one has arrived.
  */
 export function sendReliably(root: RootScope, send: () => void): void {
-  const user = userKey();
-  const acknowledged = new AbortController();
-  const resend = () => {
-    acknowledged.abort();
-    if (userKey() === user) sendReliably(root, send);
-  };
-  root.$on("restoreMessage", resend, { signal: acknowledged.signal });
+  // A lost command must not overtake this one, which may replace it.
+  if (ovConst.LoggedIn) resendLost();
+  transmit(root, send);
+}
+
+function transmit(root: RootScope, send: () => void): void {
+  const command = { root, send, user: userKey(), session: ovConst.SessionID };
+  unread.add(command);
+  const forget = () => void unread.delete(command);
   // Some servers don't answer the ping below. Two timeouts in a row, because after a sleep of the computer the first
   // one fires at once, before the lost connection has been detected.
-  const stopWaiting = () => ovConst.LoggedIn && acknowledged.abort();
+  const stopWaiting = () => ovConst.LoggedIn && forget();
   setTimeout(() => setTimeout(stopWaiting, ackTimeoutMs), ackTimeoutMs);
   send();
   // The server reads commands in order, so its pong acknowledges everything before it.
-  root.SendCMDToServer([CMD.cs_ping2, ovConst.SessionID, () => acknowledged.abort()]);
+  root.SendCMDToServer([CMD.cs_ping2, ovConst.SessionID, forget]);
 }
+
+function resendLost(): void {
+  for (const command of unread) {
+    if (command.session === ovConst.SessionID) continue;
+    unread.delete(command);
+    if (command.user === userKey()) transmit(command.root, command.send);
+  }
+}
+ovComponents.root.$on("restoreMessage", resendLost);
 
 /** Calls `act` if the server refuses something shortly after. For requests that get a response only when they fail. */
 export function onServerRefusal(root: RootScope, act: () => void): void {

@@ -41,11 +41,8 @@ function entries(root: RootScope): MenuEntry[] {
 }
 
 function setPresence(root: RootScope, state: number): void {
-  const set = () => {
+  sendReliably(root, () => {
     root.SendCMDToServer([CMD.cs_set_state, ovConst.SessionID, state]);
     root.$broadcast("changeOwnState", [state]);
-  };
-  // Being away isn't sent again after a reconnect, since the next login ends it.
-  if (state === away) set();
-  else sendReliably(root, set);
+  });
 }
