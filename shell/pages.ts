@@ -46,18 +46,17 @@ export async function openPage(address: string, bounds: BrowserSettings["bounds"
   ]);
   prepared.catch(() => {});
   browser.onEvent("", "Target.attachedToTarget", ({ sessionId, targetInfo }) => {
-    const { targetId: target, type, openerId, url } = targetInfo;
+    const { targetId: target, type, openerId } = targetInfo;
     const opening = type === "page" ? openings.shift() : undefined;
     if (opening) {
       if (!openerId) firstPage = sessionId;
       opening({ browser, session: sessionId, target });
       return;
     }
-    void browser.send("Runtime.runIfWaitingForDebugger", undefined, sessionId).catch(() => {});
-    // The page asks the host instead of opening windows. Any that still open are closed again, and so are the browser's
-    // settings, which a button in its notifications opens.
-    if (type === "page" && (openerId || url.startsWith("chrome://settings")))
-      void browser.send("Target.closeTarget", { targetId: target }).catch(() => {});
+    // The page asks the host instead of opening windows. Any others are closed before their scripts run: the browser's
+    // settings, and links and files that were dropped on a field. A file there could read all others.
+    if (type === "page") void browser.send("Target.closeTarget", { targetId: target }).catch(() => {});
+    else void browser.send("Runtime.runIfWaitingForDebugger", undefined, sessionId).catch(() => {});
   });
   return Promise.race([opened, ended]);
 }

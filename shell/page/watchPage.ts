@@ -53,7 +53,8 @@ export function watchFrame(tell: Tell): void {
   for (const event of ["dragenter", "dragover"] as const) {
     addEventListener(event, (event) => {
       const { defaultPrevented, target, dataTransfer } = event;
-      if (defaultPrevented || target instanceof HTMLInputElement || !dataTransfer?.types.includes("Files")) return;
+      const isFileField = target instanceof HTMLInputElement && target.type === "file";
+      if (defaultPrevented || isFileField || !dataTransfer?.types.includes("Files")) return;
       event.preventDefault();
       dataTransfer.dropEffect = "none";
     });

@@ -5,8 +5,9 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { test } from "node:test";
-import { fileURLToPath } from "node:url";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import { type Client, startClient } from "../e2e/fixtures/client.ts";
+import { until } from "../until.ts";
 
 declare global {
   // Globals of the test page.
@@ -136,6 +137,41 @@ test("limits embedded pages to opening links", async () => {
   });
   server.closeAllConnections();
   server.close();
+});
+
+test("runs nothing of a file that is dropped on an embedded page", async (t) => {
+  await using client = await start();
+  const asked: (string | undefined)[] = [];
+  const server = createServer((request, response) => {
+    asked.push(request.url);
+    response.setHeader("Content-Type", "text/html");
+    response.end("<input style='position: fixed; inset: 0; width: 90%; height: 90%'>");
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  t.after(() => server.close().closeAllConnections());
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const report = join(client.home, "report.html");
+  writeFileSync(report, `<script>new Image().src = "${address}stolen"</script>`);
+  await client.page.evaluate((src) => {
+    const frame = Object.assign(document.createElement("iframe"), { src });
+    frame.style.cssText = "position: fixed; inset: 0";
+    document.body.append(frame);
+  }, address);
+  await client.page.frameLocator("iframe").locator("input").waitFor();
+  const context = client.page.context();
+  const devTools = await context.newCDPSession(client.page);
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    const data = { items: [], files: [report], dragOperationsMask: 1 };
+    await devTools.send("Input.dispatchDragEvent", { type, x: 100, y: 50, data });
+  }
+  // Other ways to a page that the host didn't open.
+  const browser = await context.browser()!.newBrowserCDPSession();
+  await browser.send("Target.createTarget", { url: pathToFileURL(report).href });
+  await until("one page", async () => {
+    const { targetInfos } = await browser.send("Target.getTargets");
+    return targetInfos.filter(({ type }) => type === "page").length === 1;
+  });
+  assert.deepEqual(asked, ["/"]);
 });
 
 test("ends the program when its browser crashes", async () => {
