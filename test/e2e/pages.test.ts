@@ -523,7 +523,7 @@ test("changes the password without ending the session", async (t) => {
 test("keeps a board notice and a changed setting over a restart", async (t) => {
   const home = homeFolder(t);
   // Users can change defaults set by administrators.
-  await using server = await startServer({ settings: { SysEventsHistory_1_Num: "60" } });
+  await using server = await startServer({ settings: { SysEventsHistory_1_Num: "60", ServID: "99" } });
   {
     await using client = await startClient({ server, home });
     const { page } = client;
@@ -546,6 +546,8 @@ test("keeps a board notice and a changed setting over a restart", async (t) => {
     // Scrolling after typing a number doesn't change it.
     const count = page.locator("#rcitm_SysEventsHistory_1_Num input");
     assert.equal(await count.inputValue(), "60");
+    // The next login goes to the user's own server.
+    assert.notEqual(await page.evaluate(() => String(ovConst.ClientSettings.ServID)), "99");
     await count.fill("77");
     await count.hover();
     await page.mouse.wheel(0, 100);

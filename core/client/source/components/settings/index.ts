@@ -134,8 +134,11 @@ export function createView(root: RootScope): View<"Settings"> {
       root.$broadcast("setClientTitle");
     },
     events: {
-      /** Applies settings that an administrator has sent to all users. */
-      changeUserProfile(pushed) {
+      /**
+       * Applies settings that an administrator has sent to all users, except for the server of the next login: its
+       * number belongs to the administrator's own list.
+       */
+      changeUserProfile({ ServID: _, ...pushed }) {
         // By this checksum, the next login knows that these settings have been applied, and keeps what the user changes
         // later.
         mergeSettings({ CRC32: ovConst.settingsCRC32, ...pushed });
