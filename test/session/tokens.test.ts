@@ -62,6 +62,7 @@ test("drops a token at a login on another server, but not at a refused one or a 
   const page = new HostClient(t);
   await remember(page, server);
   const stored = reconnectToken.get();
+  system.saveAutoconnect(true, 1, "ann");
   server.cut();
   await page.dropped();
   page.login({ UIN: "ann", RM: true, Port: server.port });
@@ -73,9 +74,12 @@ test("drops a token at a login on another server, but not at a refused one or a 
   page.login({ UIN: "ann", Port: stranger.port });
   await page.next(CMD.sc_error);
   assert.deepEqual(reconnectToken.get(), stored);
+  assert.ok(system.loadPrvPwd()?.autoconnect);
   page.login({ UIN: "ann", Port: stranger.port });
   await page.next(CMD.sc_login);
   assert.deepEqual(reconnectToken.get(), []);
+  // If the client ended now, the next start would send the token of this server to the last one.
+  assert.ok(!system.loadPrvPwd()?.autoconnect);
 });
 
 test("restarts once to ask for the password if a token is invalid", async (t) => {

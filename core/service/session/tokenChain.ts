@@ -99,6 +99,9 @@ export function dropTokenOfOtherServer({ host, port, pass }: LoginContext, code:
   const address = `${host}:${port}`;
   if (address === passwordAddress) return;
   try {
+    // Until this login is finished, the next start would still go to the last server, with the token of this one.
+    const { uin = "", nick = "" } = DbWork.do.system.loadPrvPwd() ?? {};
+    if (rows.get().length) DbWork.do.system.saveAutoconnect(false, uin, nick);
     dropAllTokens();
     passwordAddress = address;
   } catch (failure) {
