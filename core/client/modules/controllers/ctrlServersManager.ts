@@ -80,6 +80,13 @@ export class CtrlServersManager {
     return entry?.ID ?? null;
   }
 
+  /** Saves the login of this session for the next start, or removes the saved one if the user doesn't want that. */
+  saveLogin(): void {
+    const { pwd, rm, servPwd } = ovConst.LoginInfo;
+    if (rm) this.setAutoConnectInfo(pwd, true, servPwd);
+    else this.setAutoConnectInfo("", false, "");
+  }
+
   /** Saves the current login for the next start. ("", false, "") removes the saved login. */
   setAutoConnectInfo(password: string, remember: boolean, serverPassword: string): void {
     const { UserInfo, LoginInfo } = ovConst;

@@ -76,8 +76,7 @@ export function savedServers(root: RootScope): SavedServers {
     // A client that already uses this server must not reload, as it would do so after each login.
     const isCurrent = row === manager().getServerInfoByID(ovConst.ServerInfo.ID ?? "")?.ServerID;
     if (!ovService.convertIntToBool(Now) || row === undefined || isCurrent) return;
-    const { pwd, rm, servPwd } = ovConst.LoginInfo;
-    manager().setAutoConnectInfo(pwd, rm, servPwd);
+    manager().saveLogin();
     root.$broadcast("saveCurrentServerID", [row]);
     location.reload();
   });

@@ -176,11 +176,10 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
   /** Runs once after a start: remembers the server and the login, and loads the user's templates and statistics. */
   function completeFirstLogin(): void {
     isFirstLoginDone = true;
-    const { LoginInfo, ServerInfo, UserInfo, SessionID } = ovConst;
+    const { ServerInfo, UserInfo, SessionID } = ovConst;
     const servers = root.UNIT.ctrlServersManager;
     if (ServerInfo.ID) root.$broadcast("addServerOnSuccessConnect", [ServerInfo.ID]);
-    if (LoginInfo.rm) servers.setAutoConnectInfo(LoginInfo.pwd, true, LoginInfo.servPwd);
-    else servers.setAutoConnectInfo("", false, "");
+    servers.saveLogin();
 
     root.SendCMDToServer([
       CMD.cs_get_msgtemplates,
