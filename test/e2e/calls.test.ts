@@ -48,10 +48,12 @@ test("connects a call of two people, and lists it in their dialogs", async (t) =
     await ann.page.getByText("Start recording").click();
     await ann.page.getByText("Stop recording").waitFor();
     await button(ann, "toolAudioCall").click();
+    // Waits from the beginning, because the message disappears again.
+    const warning = boris.page.getByText("No microphone can be used").waitFor();
     await button(boris, "takeVoice").click();
     // The call's sound is not recorded into the voice message.
     await ann.page.locator("#voiceMessage").getByText("Send", { exact: true }).click();
-    await boris.page.getByText("No microphone can be used").waitFor();
+    await warning;
     await receives(boris, "audio");
     await boris.page.locator("#muteCall.active").waitFor();
     await plugIn();
@@ -192,7 +194,7 @@ test("leaves nothing of an ended call, and allows the next one", async (t) => {
       "a general error comes before the confirmation",
       async () => {
         server.push("ann", CMD.sc_error, { ErrNum: 279 });
-        await ann.page.locator("vaadin-notification-card").filter({ hasText: "#279" }).getByRole("button").click();
+        await ann.page.locator("[theme~=error] > .ov-news-card button").click();
         await confirm(ann);
         // Sooner than the client's own timeout.
         await button(ann, "toolAudioCall").waitFor({ timeout: 10_000 });
@@ -238,21 +240,25 @@ test("answers calls that come at a bad moment", async (t) => {
   const { ann, boris, server } = people;
   await open(boris, ANN);
 
+  /** The partner calls while the user's own call waits for the list of devices: until the event "listed". */
+  async function acceptWhilePreparing(own: string): Promise<void> {
+    await ann.page.evaluate(() => {
+      const { mediaDevices } = navigator;
+      const list = mediaDevices.enumerateDevices.bind(mediaDevices);
+      mediaDevices.enumerateDevices = () => {
+        mediaDevices.enumerateDevices = list;
+        return new Promise((resolve) => addEventListener("listed", () => resolve(list()), { once: true }));
+      };
+    });
+    await button(ann, own).click();
+    await button(boris, "toolAudioCall").click();
+    await button(ann, "takeVoice").click();
+    await button(boris, "muteCall").waitFor();
+  }
+
   for (const own of ["toolAudioCall", "toolShareCall"]) {
     await step(t, `accepts a call while an own one is prepared with ${own}`, async () => {
-      // The partner calls while the user's own call waits for the list of devices.
-      await ann.page.evaluate(() => {
-        const { mediaDevices } = navigator;
-        const list = mediaDevices.enumerateDevices.bind(mediaDevices);
-        mediaDevices.enumerateDevices = () => {
-          mediaDevices.enumerateDevices = list;
-          return new Promise((resolve) => addEventListener("listed", () => resolve(list()), { once: true }));
-        };
-      });
-      await button(ann, own).click();
-      await button(boris, "toolAudioCall").click();
-      await button(ann, "takeVoice").click();
-      await button(boris, "muteCall").waitFor();
+      await acceptWhilePreparing(own);
       await ann.page.evaluate(() => void dispatchEvent(new Event("listed")));
       // Only a screen that the user wanted to share needs an explanation.
       const explanation = ann.page.getByText("First complete the current call");
@@ -262,6 +268,14 @@ test("answers calls that come at a bad moment", async (t) => {
       if (own === "toolAudioCall") assert.equal(await explanation.count(), 0);
     });
   }
+
+  await step(t, "doesn't begin a prepared call after the partner's call", async () => {
+    await acceptWhilePreparing("toolAudioCall");
+    await button(ann, "cancelCall").click();
+    for (const client of [ann, boris]) await isFree(client);
+    await ann.page.evaluate(() => void dispatchEvent(new Event("listed")));
+    await button(ann, "toolAudioCall").waitFor();
+  });
 
   await step(t, "makes one call of two at the same moment", async () => {
     const second = Promise.withResolvers<void>();

@@ -88,6 +88,8 @@ export function createCalls(root: RootScope): CallUnit {
   /** Partners whose call was ended before the server confirmed it. A new call to them would be mistaken for it. */
   const closing = new Set<number>();
   let call: PrivateCall | undefined;
+  /** Number of calls so far. */
+  let callCount = 0;
   /** Ignores further clicks while a call is being prepared. */
   let isPlacing = false;
 
@@ -104,6 +106,7 @@ export function createCalls(root: RootScope): CallUnit {
     const token = ovMediaSession.acquire(ovMediaSession.KIND.PRIVATE, about.uin);
     if (!token) return undefined;
     call = { ...about, token, ringing: new AbortController() };
+    callCount++;
     states.isMyCall = about.isMine;
     states.setCustomCallEvent(about.isMine ? callStates.outgoing_call_try : callStates.incoming_call_try);
     return call;
@@ -125,6 +128,7 @@ export function createCalls(root: RootScope): CallUnit {
     if (closing.has(uin)) return toast(ovService.Lang(1129));
     const hadFocus = document.activeElement;
     isPlacing = true;
+    const callsBefore = callCount;
     showCall({ isChecking: true });
     try {
       if (!(await isServerThere(root))) return;
@@ -139,6 +143,8 @@ export function createCalls(root: RootScope): CallUnit {
       // question.
       const shared = screenId === undefined ? undefined : await captureScreen(screenId);
       if (type === SHARING && !shared) return;
+      // The partner has called meanwhile, and that call is over already.
+      if (!shared && callCount !== callsBefore && !call) return;
       const placed = begin({ uin, name: root.getDisplayName(uin), type, isMine: true, MID: noMid, shared });
       if (!placed) {
         stopTracks(shared);
