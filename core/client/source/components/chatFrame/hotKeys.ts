@@ -41,7 +41,9 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   function editLast(): boolean {
     const { dialog, frame } = conversation;
     // While a message is being sent, the last drawn one is older than the one that the user means.
-    const last = input.value.trim() || isSending() ? undefined : lastOwnText(frame);
+    if (input.value.trim() || isSending()) return passThrough;
+    conversation.renderer.drawPending();
+    const last = lastOwnText(frame);
     if (!dialog || !last || !mayEdit(last, dialog.isConference)) return passThrough;
     quotes.edit(last);
     return !passThrough;

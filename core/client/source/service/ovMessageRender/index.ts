@@ -101,6 +101,11 @@ export class OvMessageRender {
     });
   }
 
+  /** Inserts the messages that wait for their batch. */
+  drawPending(): void {
+    this.#queue.flush();
+  }
+
   /** Draws or applies a message. Errors are logged, so that a broken message doesn't stop the others. */
   chatMessage(message: ChatMessageRecord): void {
     try {
