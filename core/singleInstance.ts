@@ -88,8 +88,8 @@ export async function listenForStarts(
   const server = createServer((socket) => {
     socket.on("error", (failure) => warn(`localSRV.socket: ${failure.message}`));
     socket.once("data", (text) => {
-      log(`localSRV: ${text}`);
       const request = text.toString();
+      log(`localSRV: ${request.slice(0, 100)}`);
       const act = request === id ? show : request === id + quitOrder ? end : undefined;
       socket.end(act ? "OK" : "FAIL");
       act?.();
