@@ -105,7 +105,8 @@ export class PluginRouting {
   #workForProcess(id: string, envelope: PluginEnvelope): Work | undefined {
     const { type, reqId } = envelope;
     if (isNamed(hostCalls, type)) return () => hostCalls[type](this.#host, id, membersOf(envelope));
-    if (!windowServed.has(type)) return reqId === undefined ? undefined : refusal(`unsupported BG envelope: ${type}`);
+    if (!isNamed(windowServed, type))
+      return reqId === undefined ? undefined : refusal(`unsupported BG envelope: ${type}`);
     try {
       if (type.startsWith("message.")) this.#requireReader(id);
       if (callsWithoutTimeout.includes(type)) this.#host.processes.get(id)?.asksUser.add(String(reqId));

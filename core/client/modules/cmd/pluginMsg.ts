@@ -123,21 +123,21 @@ export interface ContributionState {
 }
 
 /** The calls that the host forwards to the window. */
-export const windowServed: ReadonlySet<string> = new Set<keyof WindowServedCalls>([
-  "composer.insert",
-  "context.get",
-  "context.ensureFile",
-  "notify",
-  "alert",
-  "client.reload",
-  "panel.open",
-  "panel.close",
-  "contribution.setState",
-  "message.replay",
-  "message.get",
-  "message.annotate",
-  "message.clearNotes",
-]);
+export const windowServed = {
+  "composer.insert": true,
+  "context.get": true,
+  "context.ensureFile": true,
+  notify: true,
+  alert: true,
+  "client.reload": true,
+  "panel.open": true,
+  "panel.close": true,
+  "contribution.setState": true,
+  "message.replay": true,
+  "message.get": true,
+  "message.annotate": true,
+  "message.clearNotes": true,
+} satisfies Record<keyof WindowServedCalls, true>;
 
 export type PluginCalls = ManagerCalls & HostServedCalls & WindowServedCalls;
 
