@@ -9,7 +9,7 @@ import { updateSwitches } from "./client/modules/cmd/updateSwitches.ts";
 import type { HostServices } from "./hostServices.ts";
 import { createMainWindow, desktopSources } from "./mainWindow.ts";
 import { loadBounds } from "./savedBounds.ts";
-import { DbWork, isDatabaseInUse } from "./service/DbWork.ts";
+import { DbWork, isDatabaseInUse, StatementError } from "./service/DbWork.ts";
 import { updateDB } from "./service/dbUpdate.ts";
 import { checkDir } from "./service/files.ts";
 import { startMode } from "./service/host/clientSettings.ts";
@@ -20,6 +20,7 @@ import { getProfilePath, profileFolder, testProfile } from "./service/Profile.ts
 import { DublicateToFile, error, immediately, log, messageOf, reason } from "./service/quorlConsole.ts";
 import { InitOVPathes, jPackage, OVPathes } from "./service/records.ts";
 import { formatDate } from "./service/text.ts";
+import { causeText } from "./service/textTables.ts";
 import { callRunningInstance, isOnOtherDesktop, listenForStarts, quitOrder } from "./singleInstance.ts";
 import { quitWhenClosed, registerShowKey, restorePage, watchWindow } from "./windowEvents.ts";
 
@@ -242,11 +243,15 @@ function endSession(): void {
 /** Shows why the client can't run without its profile or its page, and exits. */
 async function giveUp(failure: unknown): Promise<void> {
   error(reason(failure));
+  const detail =
+    failure instanceof StatementError
+      ? `The profile "${getProfilePath()}" can't be used: ${causeText(failure.cause)}`
+      : messageOf(failure);
   await dialog.showMessageBox({
     type: "error",
     title: "Orvane Client",
     message: "Orvane can't start",
-    detail: messageOf(failure),
+    detail,
   });
   app.exit(1);
 }

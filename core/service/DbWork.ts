@@ -88,6 +88,9 @@ function close(): void {
 
 export type Bindable = string | number | boolean | null | undefined;
 
+/** A failed SQL statement. The message is for the log; users are shown the cause. */
+export class StatementError extends Error {}
+
 /** Runs one SQL statement and returns its rows. With `secret`, neither parameters nor rows are logged. */
 export function run<Row extends object>(sql: string, params: readonly Bindable[] = [], secret = false): Row[] {
   const logEntry = (): string =>
@@ -105,7 +108,7 @@ export function run<Row extends object>(sql: string, params: readonly Bindable[]
       close();
       needsReopen = true;
     }
-    throw new Error(`(DBWork) Error occured at sql: ${oneLine(sql)}`, { cause: failure });
+    throw new StatementError(`(DBWork) Error occured at sql: ${oneLine(sql)}`, { cause: failure });
   }
 }
 

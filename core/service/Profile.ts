@@ -5,6 +5,7 @@ import { dirname } from "node:path";
 import type AdmZip from "adm-zip";
 import { moveSync } from "./move.ts";
 import { error, immediately, messageOf } from "./quorlConsole.ts";
+import { causeText } from "./textTables.ts";
 
 const database = "db/main.db";
 
@@ -31,7 +32,7 @@ export function testProfile(programFolder: string, executable: string): void {
     for (const entry of entries.filter(({ entryName }) => entryName !== database)) extract(entry);
     extract(entries.find(({ entryName }) => entryName === database));
   } catch (failure) {
-    throw new Error(`The profile "${profile}" can't be made: ${messageOf(failure)}`, { cause: failure });
+    throw new Error(`The profile "${profile}" can't be made: ${causeText(failure)}`, { cause: failure });
   }
 }
 

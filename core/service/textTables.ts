@@ -25,10 +25,14 @@ export const ovLang = (id: number): string => system[id] ?? "";
 /** Returns the text of a numbered error of the host, with its parameters inserted. */
 export const ovError = (id: number, params: unknown): string => myReplace(errors[id] ?? "", params);
 
+/** SQLite's error code for a full disk. */
+const sqliteFull = 13;
+
 /** Returns why something failed, in the user's language if it is a common system error. */
 export function causeText(failure: unknown): string {
   for (let cause = failure; cause instanceof Error; cause = cause.cause) {
-    const text = errors[(cause as NodeJS.ErrnoException).code ?? ""];
+    const { code = "", errcode } = cause as NodeJS.ErrnoException & { errcode?: number };
+    const text = errors[errcode === sqliteFull ? "ENOSPC" : code];
     if (text) return text;
   }
   return messageOf(failure);

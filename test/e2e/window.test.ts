@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { createDecipheriv, createHash } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
+import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import type { QrLogin } from "../../core/client/modules/cmd/channelRecords.ts";
@@ -376,7 +377,15 @@ test("removes notifications of deleted messages, and at logout", async () => {
 test("reports a profile that can't be opened, and ends", async () => {
   await using client = await startClient();
   await client.quit();
-  writeFileSync(`${client.profile}/db/main.db`, "not a database at all");
+  const path = `${client.profile}/db/main.db`;
+  const database = new DatabaseSync(path);
+  database.exec("UPDATE system SET verdb = 10; CREATE TABLE temp_system (hindrance)");
+  database.close();
+  await using outdated = await startHost({ home: client.home });
+  assert.equal(await outdated.exited, 1);
+  assert.match(outdated.log, /Orvane can't start\nThe profile .* can't be used: there is already another table/);
+
+  writeFileSync(path, "not a database at all");
   await using broken = await startHost({ home: client.home });
   assert.equal(await broken.exited, 1);
   assert.match(broken.log, /Orvane can't start\n.*main\.db/);

@@ -96,9 +96,12 @@ test("adds, changes and deletes servers, and refuses duplicates", async () => {
   assert.equal(await change("c.lan", ServerID), undefined);
   assert.equal(((await ask(CMD.ce_get_server_list)) as Record<string, ServerEntry>)[ID]?.ServHost, "c.lan");
 
-  run("CREATE TRIGGER full BEFORE INSERT ON ovservers BEGIN SELECT RAISE(ABORT, 'disk is full'); END");
-  const failure = { code: 0, msg: "disk is full", params: [] };
+  run("CREATE TRIGGER broken BEFORE INSERT ON ovservers BEGIN SELECT RAISE(ABORT, 'disk I/O error'); END");
+  const failure = { code: 0, msg: "disk I/O error", params: [] };
   assert.deepEqual(await addServer("d.lan"), failure);
+  // If the database can't grow, SQLite reports a full disk.
+  run("PRAGMA max_page_count = 1");
+  assert.deepEqual(await change("d".repeat(100_000), ServerID), { ...failure, msg: "the disk is full" });
 
   assert.deepEqual(await ask(CMD.ce_del_server, `${ServerID}`), undefined);
   assert.equal(((await ask(CMD.ce_get_server_list)) as Record<string, ServerEntry>)[ID], undefined);
