@@ -5,7 +5,7 @@
 // This script must also run on older versions of Node.js. All others use the version that it installs.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import fs, { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -18,7 +18,9 @@ if (Number(process.versions.node.split(".")[0]) < 20) {
 if (!packagesAreCurrent()) {
   const npmCommand = existsSync(join(root, "node_modules")) ? "install" : "ci";
   console.log(`Installing packages from the internet (npm ${npmCommand}) ...`);
-  run("npm", [npmCommand, "--no-audit", "--no-fund", "--loglevel=error"], "Packages are missing; npm says why above.");
+  if (spawn("npm", [npmCommand, "--no-audit", "--no-fund", "--loglevel=error"]) !== 0) {
+    fail(`Packages are missing; npm says why above.${diskSpaceHint()}`);
+  }
 }
 const [command, ...args] = process.argv.slice(2);
 const buildStateFile = join(root, "node_modules/.orvane-build");
@@ -42,6 +44,17 @@ function packagesAreCurrent() {
   } catch {
     return false;
   }
+}
+
+/**
+ * Returns a sentence for the user if there is little space left. npm doesn't name a full disk: it reports a truncated
+ * file, and deletes what it has installed.
+ */
+function diskSpaceHint() {
+  // A named import would stop this script on versions of Node.js without this function.
+  const { bavail, bsize } = fs.statfsSync(root);
+  const free = Math.floor((bavail * bsize) / 1e6);
+  return free < 1000 ? ` The disk may be full: ${free} MB are free, and the packages need up to 1000 MB.` : "";
 }
 
 /** Whether neither the build nor its sources have changed since the last build. */

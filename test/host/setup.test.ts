@@ -6,6 +6,8 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
 
+const setup = fileURLToPath(new URL("../../scripts/setup.mjs", import.meta.url));
+
 test("builds only what has changed before a command runs", (t) => {
   const root = mkdtempSync(join(tmpdir(), "orvane-setup-"));
   t.after(() => rmSync(root, { recursive: true }));
@@ -13,7 +15,7 @@ test("builds only what has changed before a command runs", (t) => {
     mkdirSync(join(root, file, ".."), { recursive: true });
     writeFileSync(join(root, file), text);
   };
-  cpSync(fileURLToPath(new URL("../../scripts/setup.mjs", import.meta.url)), join(root, "scripts/setup.mjs"));
+  cpSync(setup, join(root, "scripts/setup.mjs"));
   for (const lock of ["package-lock.json", "node_modules/.package-lock.json"]) write(lock, '{ "packages": {} }');
   write("shell/app.ts", "");
   write("scripts/browser.ts", "");
@@ -45,4 +47,19 @@ test("builds only what has changed before a command runs", (t) => {
   rmSync(join(root, "core/client/build"), { recursive: true });
   assert.deepEqual(start(), ["two", true]);
   assert.deepEqual(start(), ["two", false]);
+});
+
+test("names a full disk if the packages can't be installed", (t) => {
+  const root = mkdtempSync(join(tmpdir(), "orvane-setup-"));
+  t.after(() => rmSync(root, { recursive: true }));
+  cpSync(setup, join(root, "scripts/setup.mjs"));
+  mkdirSync(join(root, "node_modules/.bin"), { recursive: true });
+  writeFileSync(join(root, "node_modules/.bin/npm"), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  const start = (megabytes: number) => {
+    const disk = `import fs from "node:fs"; fs.statfsSync = () => ({ bavail: ${megabytes}, bsize: 1e6 })`;
+    const args = ["--import", `data:text/javascript,${disk}`, "scripts/setup.mjs"];
+    return spawnSync(process.execPath, args, { cwd: root, encoding: "utf8" }).stderr;
+  };
+  assert.match(start(280), /The disk may be full: 280 MB are free/);
+  assert.doesNotMatch(start(50_000), /disk may/);
 });
