@@ -20,9 +20,9 @@ const look = `
     background: none; }
   button:hover { background: var(--hover); } button:disabled { opacity: .45; }
   .main { color: #fff; border-color: transparent; background: var(--blue); } .main:hover { background: var(--blue); filter: brightness(1.08); }
-  button:focus-visible, input:focus { outline: 2px solid var(--blue); outline-offset: 1px; }
-  input { font: inherit; color: inherit; width: 100%; box-sizing: border-box; padding: 8px 10px; border-radius: 8px;
-    border: 1px solid var(--line); background: none; }`;
+  button:focus-visible, textarea:focus { outline: 2px solid var(--blue); outline-offset: 1px; }
+  textarea { font: inherit; color: inherit; width: 100%; box-sizing: border-box; padding: 8px 10px; border-radius: 8px;
+    border: 1px solid var(--line); background: none; display: block; resize: none; field-sizing: content; }`;
 
 /** Texts of the shell's own dialogs. A desktop would show them in the user's language. */
 const translations: Record<string, Record<string, string>> = {
@@ -89,7 +89,8 @@ export async function showMenu(rows: MenuRow[], x: number, y: number): Promise<n
 }
 
 export async function showBox({ title, message, detail, buttons, input, ...ids }: Box): Promise<BoxAnswer> {
-  const field = document.createElement("input");
+  // Wraps a long path: in a single line, the file's name would hide its folder.
+  const field = document.createElement("textarea");
   const { closed } = open("box", (dialog) => {
     for (const [tag, text] of Object.entries({ h2: title || message, p: title ? message : "", div: detail })) {
       if (!text) continue;
@@ -103,7 +104,7 @@ export async function showBox({ title, message, detail, buttons, input, ...ids }
       button.autofocus = index === ids.defaultId && input === undefined;
     });
     if (input !== undefined) {
-      Object.assign(field, { value: input, autofocus: true });
+      Object.assign(field, { value: input, autofocus: true, spellcheck: false });
       field.addEventListener("keydown", (event) => {
         if (event.key !== "Enter") return;
         // Enter would also press the button that gets the focus back, and open the dialog again.
@@ -118,7 +119,8 @@ export async function showBox({ title, message, detail, buttons, input, ...ids }
   const [, folder = "", name = ""] = field.value.match(/^(.*[\\/])?(.+?)(?:\.[^.]*)?$/) ?? [];
   field.setSelectionRange(folder.length, folder.length + name.length);
   const choice = await closed;
-  return { response: choice === "" ? ids.cancelId : Number(choice), input: field.value };
+  // A copied path may end with a line break.
+  return { response: choice === "" ? ids.cancelId : Number(choice), input: field.value.replaceAll("\n", "") };
 }
 
 function open(kind: string, fill: (dialog: HTMLDialogElement) => void) {
@@ -131,7 +133,10 @@ function open(kind: string, fill: (dialog: HTMLDialogElement) => void) {
   // The page's shortcuts would act behind the dialog, and prevent Esc from closing it.
   dialog.addEventListener("keydown", (event) => event.stopPropagation());
   // Keeps the focus when the user clicks on text, or when the second click of a double click lands there.
-  dialog.addEventListener("mousedown", (event) => event.target instanceof HTMLInputElement || event.preventDefault());
+  dialog.addEventListener(
+    "mousedown",
+    (event) => event.target instanceof HTMLTextAreaElement || event.preventDefault(),
+  );
   fill(dialog);
   root.append(Object.assign(document.createElement("style"), { textContent: look }), dialog);
   document.documentElement.append(host);

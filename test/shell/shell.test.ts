@@ -262,10 +262,15 @@ test("resolves typed paths in the save dialog", async () => {
     ["new.txt", `file://${home}/my%20letter.txt`, "my letter.txt"],
     ["new.txt", "mine.txt", "mine.txt"],
     [join(home, "Letters/new.txt"), "Better", "Letters/Better.txt"],
+    ["long".repeat(50), undefined, "long".repeat(50)],
+    ["new.txt", "~/Letters/\nnew.txt", "Letters/new.txt"],
   ] as const) {
     const answer = page.evaluate((offered) => host.invoke("save", offered), offered);
-    const field = page.locator("orvane-box input");
+    const field = page.locator("orvane-box").getByRole("textbox");
     await field.waitFor();
+    const isWhole = await field.evaluate(
+      (box) => box.scrollWidth <= box.clientWidth && box.scrollHeight <= box.clientHeight,
+    );
     // The name without its extension is selected, so typing replaces it.
     if (typed === "Better") await page.keyboard.type(typed);
     else if (typed) await field.fill(typed);
@@ -278,6 +283,7 @@ test("resolves typed paths in the save dialog", async () => {
       await page.getByRole("button", { name: "Replace" }).click();
     }
     assert.equal(await answer, join(home, expected));
+    assert.ok(isWhole, "the folder was hidden");
   }
   assert.ok(!(await page.evaluate(() => events.some(([what]) => what === "pressed again"))));
 });
