@@ -309,6 +309,20 @@ test("keeps the focus where the user types when something opens", async (t) => {
     assert.equal(await ann.page.locator("#enterChatTextChatFrame").isVisible(), false);
     assert.equal(listed(server, "boris"), false);
   });
+
+  await step(t, "reaches the notice of a lost connection by Tab from a window", async () => {
+    await ann.page.locator("#btn_QrCode").click();
+    const password = ann.page.getByRole("dialog").locator("input:focus");
+    await password.waitFor();
+    await server.close();
+    await ann.page.locator(".ov-news:not([inert])").waitFor();
+    await ann.page.keyboard.type("secret");
+    assert.equal(await password.inputValue(), "secret");
+    // Past the window's next button, and twice through the notice, whose last stop is its button.
+    for (let stops = 0; stops < 1 + 2 * 3; stops++) await ann.page.keyboard.press("Tab");
+    await ann.page.locator(".ov-news button:focus").press("Enter");
+    await ann.page.locator("#passwordField input").waitFor();
+  });
 });
 
 test("opens the first person of that name when Enter comes before the answer", async () => {

@@ -40,6 +40,13 @@ export function showPassiveAlert({
   };
   signal?.addEventListener("abort", () => close(false), { once: true });
 
+  /** After the last button, Tab stays in the box. A window behind it would trap the focus, and never return it. */
+  const returnToStart = (event: KeyboardEvent) => {
+    if (event.key !== "Tab" || event.shiftKey || event.ctrlKey) return;
+    event.preventDefault();
+    box.focus();
+  };
+
   const backdrop = document.createElement("div");
   backdrop.className = "ov-news";
   render(
@@ -54,7 +61,7 @@ export function showPassiveAlert({
             ? nothing
             : html`<button type="button" class="ov-plain" @click=${() => close(false)}>${cancel}</button>`
         }
-        <button type="button" class="ov-primary" ?data-danger=${danger} @click=${() => close(true)}>${confirm}</button>
+        <button type="button" class="ov-primary" ?data-danger=${danger} @click=${() => close(true)} @keydown=${returnToStart}>${confirm}</button>
       </div>
     </div>`,
     backdrop,

@@ -28,6 +28,9 @@ export function keepOnTop(element: HTMLElement, signal: AbortSignal): void {
     element.showPopover();
   };
   whenCovered(raise, signal);
+  // Otherwise the focus trap of a window behind the element would move the focus back into the window.
+  const skipFocusTrap = (event: KeyboardEvent) => event.key === "Tab" && !event.ctrlKey && event.stopPropagation();
+  element.addEventListener("keydown", skipFocusTrap, { signal });
 }
 
 const windowsOverPage = "vaadin-dialog:not(.ov-free-window), vaadin-confirm-dialog";
