@@ -492,14 +492,13 @@ test("supports reactions by keyboard, and informs screen readers", async () => {
   await page.keyboard.press("Control+ArrowUp");
   await page.keyboard.press("Enter");
   await page.locator("vaadin-context-menu-item:focus").waitFor();
-  for (const key of ["ArrowUp", "ArrowRight", "ArrowDown"]) await page.keyboard.press(key);
-  const chosen = await page.locator(".ov-menu-reactions button:focus").getAttribute("value");
-  await page.keyboard.press("Enter");
+  // The common reactions are next to the entries.
+  for (const key of ["ArrowUp", "ArrowRight", "ArrowUp", "ArrowDown", "Enter"]) await page.keyboard.press(key);
   // The menu is still fading out.
   await page.keyboard.type("Good");
   await holds(ann, "Good");
   await input(ann).fill("");
-  await message(ann, "Hello!").locator(`.emjBlock.mine [code="${chosen}"]`).waitFor();
+  await message(ann, "Hello!").locator('.emjBlock.mine [code="1F44D"]').waitFor();
 
   // A key that is held down opens the menu again before it is visible.
   await page.keyboard.press("Control+ArrowUp");

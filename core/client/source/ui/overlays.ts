@@ -139,7 +139,11 @@ function delayHover(menu: Element): (event: Event) => void {
 function focusButtons(event: KeyboardEvent): void {
   const list = (event.target as Element).closest("vaadin-context-menu-list-box");
   const isFirst = list?.querySelector("vaadin-context-menu-item:not([disabled])") === event.target;
-  const button = list?.querySelector<HTMLElement>("button[aria-pressed=true]") ?? list?.querySelector("button");
+  const buttons = [...(list?.querySelectorAll("button") ?? [])];
+  // The selected one, or the first in the row next to the entry.
+  const button =
+    buttons.find(({ ariaPressed }) => ariaPressed === "true") ??
+    buttons.find(({ offsetTop }) => offsetTop === buttons.at(-1)?.offsetTop);
   if (event.key !== "ArrowUp" || !isFirst || !button) return;
   event.preventDefault();
   event.stopPropagation();
