@@ -294,11 +294,11 @@ test("adds older messages once, above the visible ones", async (t) => {
     assert.ok(await page.evaluate(atEnd));
   });
 
-  await step(t, "returns to the same message although lines were rewrapped", async () => {
-    const mark = message(ann, "I read this");
-    server.say("boris", "ann", "I read this");
-    server.say("boris", "ann", "longer ".repeat(1500));
-    await message(ann, "longer longer").waitFor();
+  await step(t, "returns to the same line of a long message after a resize", async () => {
+    const mark = messages(ann).getByText("example.com");
+    const words = "longer ".repeat(750);
+    server.say("boris", "ann", `${words} https://example.com ${words}`);
+    await mark.waitFor();
     await page.waitForFunction(atEnd);
     await mark.evaluate((element) => element.scrollIntoView());
     await page.locator("#scrollDownButton").waitFor();
@@ -307,7 +307,9 @@ test("adds older messages once, above the visible ones", async (t) => {
     await page.locator("#ChatFrame").waitFor({ state: "hidden" });
     await page.setViewportSize({ width: 1400, height: 702 });
     await open(ann, BORIS);
-    assert.equal(Math.round((await mark.boundingBox())?.y ?? 0), Math.round(before?.y ?? 0));
+    const after = await mark.boundingBox();
+    // Lines are rewrapped unevenly.
+    assert.ok(before && after && Math.abs(after.y - before.y) < 60, `From ${before?.y} to ${after?.y}`);
   });
 
   await step(t, "keeps a cleared dialog empty", async () => {

@@ -19,8 +19,11 @@ export class MessageFrame {
   scrollOnShow: (() => void) | undefined;
   /** Timeout of a request for older messages. While it is set, no more are requested. The renderer clears it. */
   uploadHistoryTimer: ReturnType<typeof setTimeout> | null = null;
-  /** The first visible message and its position, while the end is out of view. Set by the view that owns the frame. */
-  anchor: { message: Element; top: number } | undefined;
+  /**
+   * The first visible line and its position, while the end is out of view. `share` is the part of the message's height
+   * above the line, from 0 to 1. Set by the view that owns the frame.
+   */
+  anchor: { message: Element; share: number; top: number } | undefined;
 
   /** The last scroll position, as the distance in pixels from the end. */
   #distanceToEnd: number | undefined;
@@ -64,10 +67,11 @@ export class MessageFrame {
     return distance <= clientHeight;
   }
 
-  /** Moves the first visible message back to its position, after lines were rewrapped. */
+  /** Moves the first visible line back to its position, after lines were rewrapped. */
   restoreAnchor(): void {
     if (!this.anchor?.message.isConnected) return;
-    this.element.scrollTop += this.anchor.message.getBoundingClientRect().top - this.anchor.top;
+    const { top, height } = this.anchor.message.getBoundingClientRect();
+    this.element.scrollTop += top + this.anchor.share * height - this.anchor.top;
   }
 
   /** Shows the frame as it was left. */

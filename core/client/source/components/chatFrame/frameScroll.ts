@@ -68,8 +68,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     lastTop = frame.element.scrollTop;
     lastHeight = frame.element.scrollHeight;
     size = sizeOf(frame);
-    const message = isFollowing ? undefined : firstInView(frame);
-    frame.anchor = message && { message, top: topOf(message) };
+    frame.anchor = isFollowing ? undefined : firstLineInView(frame);
   }
 
   function moveToEnd(frame: MessageFrame, smooth = false): void {
@@ -213,21 +212,21 @@ function sizeOf({ element }: MessageFrame): string {
   return `${element.clientWidth} ${element.clientHeight}`;
 }
 
-function topOf(element: Element): number {
-  return element.getBoundingClientRect().top;
-}
-
-/** Returns the first message that begins in view, by binary search. */
-function firstInView({ element, container }: MessageFrame): Element | undefined {
-  const top = topOf(element);
+/** Returns the first visible line. Finds its message by binary search. */
+function firstLineInView({ element, container }: MessageFrame): MessageFrame["anchor"] {
+  const viewTop = element.getBoundingClientRect().top;
   let from = 0;
   let to = container.children.length - 1;
   while (from < to) {
     const middle = (from + to) >> 1;
     const item = container.children[middle] as Element;
     // Folded messages have no position.
-    if (topOf(item) >= top || !item.getClientRects().length) to = middle;
+    if (item.getBoundingClientRect().bottom > viewTop || !item.getClientRects().length) to = middle;
     else from = middle + 1;
   }
-  return container.children[from];
+  const message = container.children[from];
+  if (!message) return undefined;
+  const { top, height } = message.getBoundingClientRect();
+  const lineTop = Math.max(top, viewTop);
+  return { message, share: (lineTop - top) / (height || 1), top: lineTop };
 }
