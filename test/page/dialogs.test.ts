@@ -242,6 +242,20 @@ test("keeps a conference's unread counter over a reconnect", async () => {
   await loseLine();
   assert.deepEqual(marks, [7, 8]);
   await page.until(() => told() === 7, told);
+
+  // The user reacts before the server knows that they have read the message, and leaves. Their reaction doesn't count.
+  const reaction = page.event("OnConfMessage");
+  const read = new Promise<void>((resolve) => {
+    server.delay(CMD.cs_conf_read_message, () => {
+      resolve();
+      return reaction;
+    });
+  });
+  root.$broadcast("OpenConf", [conference]);
+  await read;
+  root.SetPrivate(-1);
+  server.say("ann", conference, "{}", CMD.msgType.REACTION);
+  await page.until(() => told() === 9, told);
 });
 
 test("informs both sides what the other has received and read", async () => {

@@ -58,15 +58,10 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
       root.$broadcast("updateCounter", [message, isCounted]);
     cacheMessage(info.UID, message);
     route(message);
-    if (!typesWithoutPreview.has(message.MsgType)) {
-      const preview = {
-        LastMsgType: message.MsgType,
-        LastMsgCutText: previewOf(message),
-        LastSpeaker: message.UIN ?? 0,
-      };
-      Object.assign(info, preview);
-      root.$broadcast("updateConfPreview", [info.UID, preview]);
-    }
+    const preview = { LastMsgType: message.MsgType, LastMsgCutText: previewOf(message), LastSpeaker: message.UIN ?? 0 };
+    // Includes reactions, so that `LastSpeaker` shows whether the newest message is the user's own.
+    Object.assign(info, preview);
+    if (!typesWithoutPreview.has(message.MsgType)) root.$broadcast("updateConfPreview", [info.UID, preview]);
   }
 
   function authorName({ info, members }: ConferenceEntry, { UIN }: ChatMessageRecord): string | undefined {

@@ -59,6 +59,15 @@ export abstract class DialogStore<T extends DialogEntry> {
     return messages.showsSince(info.IDMsgRead, Math.min(this.newest(info), index - 1));
   }
 
+  /**
+   * Whether nothing is unread. Then the user's own next message counts as read, even if they have left the dialog.
+   * Otherwise it doesn't, since its mark would cover the unread ones: a file may finish uploading at any time.
+   */
+  isAllRead(id: number): boolean {
+    const info = this.get(id)?.info;
+    return info !== undefined && info.IDMsgRead === this.newest(info);
+  }
+
   /** Marks the whole dialog as read, unless unread messages are still missing. `isLoaded` skips that check. */
   readToEnd(id: number, isLoaded = false): void {
     const dialog = this.get(id);

@@ -32,14 +32,15 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
     if (conferences.hasMessage(uid, Idx)) return;
     root.$broadcast("addChatMessage", [message]);
     const isSeen = isReadingNewest(root, `UID-${uid}`) && conferences.isCaughtUp(uid, Idx);
+    const isOwn = ovService.IM(message.UIN);
     // A removed member has no read marks in the conference any more.
-    if (!ovService.IM(message.UIN) && !removesOwnUser(message)) {
+    if (!isOwn && !removesOwnUser(message)) {
       const isNew = Idx > conferences.getLastMsgIdx(uid);
       if (isNew) sendMark(CMD.cs_conf_got_message, uid, Idx);
       if (isSeen && Idx > conferences.getReadIdx(uid)) sendMark(CMD.cs_conf_read_message, uid, Idx);
       else if (isNew && Idx > 1 && conferences.mark(uid)) sendMark(CMD.cs_conf_read_message, uid, Idx - 1);
     }
-    conferences.addMessage(uid, Idx, isSeen);
+    conferences.addMessage(uid, Idx, isSeen || (isOwn && conferences.isAllRead(uid)));
   }
 
   function routeToPrivate(message: ChatMessageRecord): void {
@@ -55,9 +56,7 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
       if (isSeen && Idx > privates.getReadIdx(from)) sendMark(CMD.cs_private_msg_read, from, Idx);
       privates.addMessage(from, Idx, isSeen);
     } else {
-      // Sending doesn't mark unread messages as read: a file may finish uploading while the user is elsewhere.
-      const isUpToDate = privates.getReadIdx(to) >= privates.getLastIdx(to);
-      privates.addMessage(to, Idx, isUpToDate && ovService.IM(from));
+      privates.addMessage(to, Idx, ovService.IM(from) && privates.isAllRead(to));
     }
   }
 
