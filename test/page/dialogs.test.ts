@@ -258,6 +258,28 @@ test("keeps a conference's unread counter over a reconnect", async () => {
   await page.until(() => told() === 9, told);
 });
 
+test("keeps messages unread in a conference that the user has never read", async () => {
+  await using server = await startServer();
+  const { store } = server.hub;
+  const [ann, owner] = [server.uin("ann"), server.uin("boris")];
+  // The only conference would open by itself.
+  addConference(store, { name: "Team", owner, members: [ann] });
+  await page.login(server, "ann");
+  for (const IDMsgRead of [0, -1]) {
+    const { id } = addConference(store, { name: "New", owner, members: [ann] });
+    const marks = () => marksOf(store, id, ann);
+    for (let index = 1; index <= 5; index++) server.say("boris", id, "word");
+    server.push("ann", CMD.sc_join_txt_channel, { UID: id, State: 0, ConvID: 5, IDMsgGot: 3, IDMsgRead });
+    // Without this mark, the next login would count messages 4 and 5 as read.
+    await page.until(() => marks()?.read === 3, marks);
+    for (const index of [6, 7]) {
+      server.say("boris", id, "word");
+      await page.until(() => marks()?.got === index, marks);
+    }
+    assert.equal(marks()?.read, 3);
+  }
+});
+
 test("informs both sides what the other has received and read", async () => {
   await using server = await startServer();
   const [ann, uin] = [server.uin("ann"), server.uin("boris")];

@@ -16,27 +16,27 @@ export interface ConferenceEntry {
   isMarked: boolean;
 }
 
-/** Reads the server's record of a joined conference. A mark of 0 means that there is none. */
+/** Reads the server's record of a joined conference. A mark of 0 means that there is none, and so does -1. */
 export function conferenceFields(source: ConferenceRecord): Partial<Conference> {
-  const { UserListCRC32: _, OpenNow: __, IDMsgGot, IDMsgRead, ...fields } = source;
+  const { UserListCRC32: _, OpenNow: __, IDMsgGot, IDMsgRead = 0, ...fields } = source;
   return {
     ...(fields as Partial<Conference>),
     ...(IDMsgGot && { IDMsgGot }),
-    ...(IDMsgRead && { IDMsgRead }),
+    ...(IDMsgRead > 0 && { IDMsgRead }),
   };
 }
 
-/** Without read marks, all earlier messages count as read. */
+/** Without a read mark, the messages that were received count as read. If that is unknown, all do. */
 export function newConference(fields: Partial<Conference> & { UID: number }): Conference {
-  const ConvID = fields.ConvID ?? 0;
+  const { ConvID = 0, IDMsgGot = ConvID } = fields;
   return {
     ConfName: "",
     ConfTopic: "",
     ConfType: 1,
     State: 0,
     ConvID,
-    IDMsgGot: ConvID,
-    IDMsgRead: ConvID,
+    IDMsgGot,
+    IDMsgRead: IDMsgGot < 0 ? ConvID : IDMsgGot,
     onlineCount: 0,
     ...fields,
   };

@@ -36,6 +36,7 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
   }
 
   sendReadMark({ UID, IDMsgRead }: Conference): void {
+    this.mark(UID);
     this.root.SendCMDToServer([CMD.cs_conf_read_message, ovConst.SessionID, UID, IDMsgRead]);
   }
 
@@ -101,7 +102,7 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
     Object.assign(info, fields);
     info.IDMsgRead = Math.min(Math.max(info.IDMsgRead, wasRead), info.ConvID);
     conference.isConfirmed = true;
-    conference.isMarked ||= Boolean(source.IDMsgRead);
+    conference.isMarked ||= fields.IDMsgRead !== undefined;
     if (held?.messages.wasLonger(fields.ConvID)) held.messages.forget();
     // A media conference may have started or ended while the connection was lost.
     if (held && (hadMedia || State)) this.root.$broadcast("conf_status_change", [{ UID, State, Type, Invoker, Data }]);
@@ -109,9 +110,10 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
       info.IDMsgGot = info.ConvID;
       this.root.SendCMDToServer([CMD.cs_conf_got_message, ovConst.SessionID, UID, info.ConvID]);
     }
-    // The last read mark may have been lost with the connection.
-    if (held && (fields.IDMsgRead ?? 0) < info.IDMsgRead) this.sendReadMark(info);
     const unread = info.ConvID - info.IDMsgRead;
+    // The last read mark may have been lost with the connection. Without any, the unread messages would count as read at
+    // the next start, because they have been received.
+    if ((held || unread > 0) && (fields.IDMsgRead ?? 0) < info.IDMsgRead) this.sendReadMark(info);
     this.root.$broadcast("addOrUpdateConfDialogs", [{ ...info }]);
     if (unread > 0) {
       const text = `${ovService.Lang(722, [info.ConfName])}${unread}`;
