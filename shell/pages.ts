@@ -17,13 +17,13 @@ export interface OpenPage {
 export const switches: string[] = [];
 
 let running: Browser | undefined;
-/** The session of the browser's first page. */
-let firstPage = "";
-const openings: ((page: OpenPage) => void)[] = [];
+/** The browser's first page. It opens the others. */
+let firstPage: OpenPage | undefined;
+const openings: { address: string; resolve(page: OpenPage): void }[] = [];
 
 /** Opens an address in a new window. Starts the browser if it isn't running. */
 export async function openPage(address: string, bounds: BrowserSettings["bounds"]): Promise<OpenPage> {
-  const opened = new Promise<OpenPage>((resolve) => openings.push(resolve));
+  const opened = new Promise<OpenPage>((resolve) => openings.push({ address, resolve }));
   if (running) {
     await openAnother(running, address, bounds);
     return opened;
@@ -35,6 +35,7 @@ export async function openPage(address: string, bounds: BrowserSettings["bounds"
   running = browser;
   const ended = browser.exited.then(() => {
     running = undefined;
+    firstPage = undefined;
     throw new Error(`The browser ended before it showed a window. ${hint()}It said:\n${browser.lastOutput}`);
   });
   ended.catch(() => {});
@@ -46,11 +47,13 @@ export async function openPage(address: string, bounds: BrowserSettings["bounds"
   ]);
   prepared.catch(() => {});
   browser.onEvent("", "Target.attachedToTarget", ({ sessionId, targetInfo }) => {
-    const { targetId: target, type, openerId } = targetInfo;
-    const opening = type === "page" ? openings.shift() : undefined;
+    const { targetId: target, type, url, openerFrameId } = targetInfo;
+    const isOrdered = !firstPage || openerFrameId === firstPage.target || url === openings[0]?.address;
+    const opening = type === "page" && isOrdered ? openings.shift() : undefined;
     if (opening) {
-      if (!openerId) firstPage = sessionId;
-      opening({ browser, session: sessionId, target });
+      const page = { browser, session: sessionId, target };
+      firstPage ??= page;
+      opening.resolve(page);
       return;
     }
     // The page asks the host instead of opening windows. Any others are closed before their scripts run: the browser's
@@ -68,7 +71,7 @@ async function openAnother(browser: Browser, url: string, bounds: BrowserSetting
   const features = ["popup", "noopener", ...position.map((pair) => pair.join("="))].join();
   const expression = `orvaneShell.open(${JSON.stringify(url)}, ${JSON.stringify(features)})`;
   const { exceptionDetails } = await browser
-    .send("Runtime.evaluate", { expression, userGesture: true }, firstPage)
+    .send("Runtime.evaluate", { expression, userGesture: true }, firstPage?.session)
     .catch(() => ({ exceptionDetails: true }));
   if (exceptionDetails) await browser.send("Target.createTarget", { url, newWindow: true, left, top, width, height });
 }

@@ -52,7 +52,8 @@ export function watchFrame(tell: Tell): void {
   // If the page doesn't accept a dropped file, the browser would open it in a window of its own.
   for (const event of ["dragenter", "dragover"] as const) {
     addEventListener(event, (event) => {
-      const { defaultPrevented, target, dataTransfer } = event;
+      const { defaultPrevented, dataTransfer } = event;
+      const [target] = event.composedPath();
       const isFileField = target instanceof HTMLInputElement && target.type === "file";
       if (defaultPrevented || isFileField || !dataTransfer?.types.includes("Files")) return;
       event.preventDefault();
