@@ -10,7 +10,19 @@ import { type Client, startClient } from "./fixtures/client.ts";
 import { isFree, receives, unplug, watchConnections, withDevices } from "./fixtures/media.ts";
 import { logIn, reconnect } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
-import { ANN, attach, BORIS, confirm, input, messages, open, openBroadcast, row, write } from "./fixtures/talk.ts";
+import {
+  ANN,
+  attach,
+  BORIS,
+  confirm,
+  errorCard,
+  input,
+  messages,
+  open,
+  openBroadcast,
+  row,
+  write,
+} from "./fixtures/talk.ts";
 
 const env = { ...withDevices, ORVANE_LOG: "full" };
 
@@ -194,7 +206,7 @@ test("leaves nothing of an ended call, and allows the next one", async (t) => {
       "a general error comes before the confirmation",
       async () => {
         server.push("ann", CMD.sc_error, { ErrNum: 279 });
-        await ann.page.locator("[theme~=error] > .ov-news-card button").click();
+        await errorCard(ann).click();
         await confirm(ann);
         // Sooner than the client's own timeout.
         await button(ann, "toolAudioCall").waitFor({ timeout: 10_000 });

@@ -11,7 +11,7 @@ import { until } from "../until.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn, reconnect, stored } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
-import { attachFiles, card, choose, confirm, message, open, openBroadcast, write } from "./fixtures/talk.ts";
+import { attachFiles, card, choose, confirm, errorCard, message, open, openBroadcast, write } from "./fixtures/talk.ts";
 
 /** Simulated users are silent during the test. */
 const quiet = { pace: 1000 };
@@ -273,23 +273,22 @@ test("keeps a card until what it is about opens", async () => {
   const id = server.uin("boris");
   server.push("ann", CMD.sc_tech_message, { Place: 1, ID: id, Text: "L$The server stops at 4" });
   await card(client, "The server stops at 4").waitFor();
-  // Cards stand above the fields of pages and the text of windows.
-  const cards = page.locator("vaadin-notification-card");
-  await until("three cards above the fields", async () => {
-    const { y, height } = (await cards.nth(2).boundingBox()) ?? { y: 0, height: 100 };
-    return y + height <= 60;
+  const cards = page.locator(".ov-news-card");
+  assert.equal(await cards.count(), 3);
+  await until("the end of the lists above the cards", async () => {
+    const lists = await page.locator("#dialogsListDialogs").boundingBox();
+    const newest = await cards.first().boundingBox();
+    return lists && newest && lists.y + lists.height <= newest.y;
   });
-  // The buttons beside them still take clicks.
-  await page.locator("#btn_CommonContacts").click();
-  await page.locator("#pinCommonContacts").click();
-  // A window that opens later doesn't cover them.
+  // An error may be about what the user does in a window.
   await page.locator("#btn_QrCode").click();
-  const window = page.locator("vaadin-dialog");
-  await window.locator("input:focus").waitFor();
+  await page.locator("vaadin-dialog input:focus").waitFor();
+  server.push("ann", CMD.sc_error, { ErrNum: 279 });
+  await errorCard(client).click();
+  await confirm(client);
+  await page.keyboard.press("Escape");
   await card(client, "announcements board").click();
   await page.locator("#BBS").waitFor();
-  await page.keyboard.press("Escape");
-  await window.waitFor({ state: "detached" });
   await open(client, "Boris");
   await cards.nth(1).waitFor({ state: "detached" });
   // A name writes no line of its own.
@@ -313,12 +312,12 @@ test("shows hundreds of errors on one card, and the latest of hundreds of toasts
     await card(client, error).click();
     await confirm(client);
   }
-  const seen = page.locator("vaadin-notification-card");
-  await seen.waitFor({ state: "detached" });
+  await page.locator(".ov-news-card").waitFor({ state: "detached" });
 
   await page.evaluate(() => {
     for (let n = 1; n <= 300; n++) ovComponents.root.$broadcast("shortErrorMsg", [`Trouble ${n}`]);
   });
+  const seen = page.locator("vaadin-notification-card");
   await seen.nth(4).waitFor();
   assert.equal(await seen.count(), 5);
   await seen.getByText("Trouble 300").waitFor();

@@ -5,7 +5,7 @@ import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
-import { ANN, attach, BORIS, choose, holds, input, message, open } from "./fixtures/talk.ts";
+import { ANN, attach, BORIS, choose, errorCard, holds, input, message, open } from "./fixtures/talk.ts";
 
 test("inserts phrases, emoji and code at the caret", async (t) => {
   await using server = await startServer();
@@ -22,7 +22,7 @@ test("inserts phrases, emoji and code at the caret", async (t) => {
     await phrase.fill("a <b> & c");
     server.refuse(CMD.cs_update_msgtemplates, 5);
     await phrase.press("Enter");
-    await ann.page.locator("[theme~=error] > .ov-news-card").waitFor();
+    await errorCard(ann).waitFor();
     await ann.page.locator("#quickPhrases").getByText("On the server:").waitFor();
     await phrase.press("Enter");
     await phrase.waitFor({ state: "detached" });

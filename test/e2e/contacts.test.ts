@@ -7,7 +7,7 @@ import { addPerson } from "../../demo/people.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect, stored } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
-import { causeEvent, confirm } from "./fixtures/talk.ts";
+import { causeEvent, confirm, errorCard } from "./fixtures/talk.ts";
 
 const rows = (page: Page) => page.locator(".ov-contact:visible");
 const row = (page: Page, name: string) => rows(page).filter({ hasText: name });
@@ -104,7 +104,7 @@ test("finds people in the organisation, and opens their dialogs", async (t) => {
     // A refused request takes no later response.
     server.refuse(CMD.cs_find_users, 279);
     await page.keyboard.type("no");
-    await page.locator("[theme~=error] > .ov-news-card button").click();
+    await errorCard(client).click();
     await confirm(client);
     await page.locator("input:focus").waitFor();
     await page.keyboard.type("ah");
@@ -232,7 +232,7 @@ test("creates, fills, renames and deletes the user's groups", async (t) => {
       for (const isRefused of [true, false]) {
         await choose("Lunch <b>", "Rename");
         await answer("Tea");
-        if (isRefused) await page.locator("[theme~=error] > .ov-news-card").waitFor();
+        if (isRefused) await errorCard(client).waitFor();
         // The next keystroke goes to the list, not to the refusal or a dialog.
         await page.locator("#treePersonalContacts:focus").waitFor();
       }
@@ -242,7 +242,7 @@ test("creates, fills, renames and deletes the user's groups", async (t) => {
     await step(t, "keeps an unread refusal after a reconnect", async () => {
       await reconnect(client, () => server.cut("ann"));
       server.push("ann", CMD.sc_error, { ErrNum: 279 });
-      await page.locator("vaadin-notification-card").getByText("(2)").waitFor();
+      await errorCard(client).getByText("(2)").waitFor();
     });
 
     await step(t, "folds a group", async () => {

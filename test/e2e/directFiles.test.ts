@@ -9,7 +9,7 @@ import { type Client, startClient } from "./fixtures/client.ts";
 import { contentOf } from "./fixtures/folders.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
-import { card, confirm } from "./fixtures/talk.ts";
+import { card, confirm, errorCard } from "./fixtures/talk.ts";
 
 const env = { NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/loopbackNetwork.ts")}` };
 
@@ -147,7 +147,7 @@ test("sends a folder directly to a user, undisturbed by a third one", async (t) 
     server.refuse(CMD.cs_files_request_transfer, 11);
     ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
     await ann.page.keyboard.press("Control+Shift+V");
-    await ann.page.locator("[theme~=error] > .ov-news-card button").click();
+    await errorCard(ann).click();
     await confirm(ann);
     await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
   });

@@ -5,7 +5,7 @@ import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
-import { BORIS, confirm, holds, input, message, open } from "./fixtures/talk.ts";
+import { BORIS, confirm, errorCard, holds, input, message, open } from "./fixtures/talk.ts";
 
 /** The browser needs minutes to lay them out. */
 const marks = `a${"\u0301".repeat(100_000)}`;
@@ -28,7 +28,7 @@ test("finds old messages, and shows them in their context", async (t) => {
     // A refused request takes no later response.
     server.refuse(CMD.cs_search_history, 279);
     await page.locator("#HistorySearch input").fill("plums");
-    await page.locator("[theme~=error] > .ov-news-card button").click();
+    await errorCard(ann).click();
     await confirm(ann);
     // A request lost with the connection is repeated.
     const asked = Promise.withResolvers<void>();

@@ -247,7 +247,7 @@ test("lets only the user move the focus", async (t) => {
 
   await step(t, "shows errors as one card while the user types", async () => {
     for (const ErrNum of [5, 8, 8]) server.push("ann", CMD.sc_error, { ErrNum });
-    const errors = page.locator("[theme~=error] > .ov-news-card");
+    const errors = page.locator(".ov-news-card[data-kind=error]");
     await errors.getByText("enter to a text channel (2) +1").click();
     await confirm(ann);
     await errors.getByText("announcements board", { exact: false }).waitFor();

@@ -10,7 +10,7 @@ import { until } from "../until.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, loggedIn, logIn, reconnect } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
-import { BORIS, input, OLENA, open, openBroadcast } from "./fixtures/talk.ts";
+import { BORIS, errorCard, input, OLENA, open, openBroadcast } from "./fixtures/talk.ts";
 
 /** A text that would run a script if it became markup. */
 const hostile = `<img src=x onerror="window.hit=1"><b>today</b>`;
@@ -469,7 +469,7 @@ test("recovers pages from refusals, double keys and lost connections", async (t)
     };
     server.refuse(CMD.cs_set_uin_foto, 33);
     await clearPicture();
-    await page.locator("[theme~=error] > .ov-news-card button").click();
+    await errorCard(client).click();
     await page.getByRole("alertdialog").getByRole("button").click();
     await page.locator(".ov-profile-picture img").waitFor();
     await clearPicture();

@@ -102,7 +102,9 @@ interface Offer {
 export function openOrOffer(root: RootScope, { kind, target, text, open, signal }: Offer): void {
   const isOpen = () => isDialogShown(root, target) || root.visibleFrame() === target || root.visibleTool() === target;
   // People may have the same name, so the text alone doesn't identify the card.
-  const card = { kind, key: `${target} ${text}`, text, open, isOpen, signal, expire() {} };
+  // A notice of the administrators leaves no other trace.
+  const expire = kind === "notice" ? undefined : () => {};
+  const card = { kind, key: `${target} ${text}`, text, open, isOpen, signal, expire };
   openOrShowCard(card, () => (unseenIn ? showCard(card) : openUnsolicited(root, open)));
 }
 

@@ -1,8 +1,8 @@
 import { html, nothing, render, type TemplateResult } from "lit";
 import { lazyLoad } from "../../modules/ovtools/other/lazy.ts";
 import { limitCombiningMarks, shorten, toSingleLine } from "./markup.ts";
-import { scheduleDraw } from "./scheduleDraw.ts";
-import { whenCovered } from "./topLayer.ts";
+import { scheduleDraw, scheduleIdleDraw } from "./scheduleDraw.ts";
+import { raiseAboveWindows } from "./topLayer.ts";
 import { isUserActive } from "./userActivity.ts";
 
 /** How long a notification stays, in milliseconds: the user may be too busy to see it at once. */
@@ -12,11 +12,10 @@ export const notificationDurationMs = 20_000;
 export const withNotifications = lazyLoad(async () => (await import("./widgetKit.ts")).Notification);
 
 export interface Card {
-  /** All cards of a kind share one notification, which shows the newest and how many others there are. */
+  /** Cards of the same kind share one element, which shows the newest and how many others there are. */
   kind: "board" | "dialog" | "error" | "files" | "message" | "notice" | "page" | "question" | "signal" | "window";
   /** Cards with equal keys are merged, and their counts added up. Defaults to the text. */
   key?: unknown;
-  title?: string | TemplateResult | undefined;
   text: string | TemplateResult;
   /** How many events the card stands for. Defaults to the number of `showCard` calls with its key. */
   count?: number;
@@ -38,6 +37,25 @@ export const renderText = (content: string | TemplateResult): string | TemplateR
   typeof content === "string" ? limitCombiningMarks(content) : content;
 
 const stacks = new Map<Card["kind"], CardStack>();
+let list: HTMLElement | undefined;
+
+/**
+ * Returns the element with all cards, the newest first. The chat window places it at the end of the left column. There
+ * the lists end above it, but only after a second, and once the pointer rests: until then, clicks pass through new
+ * cards to the rows behind them.
+ */
+export function cardList(): HTMLElement {
+  if (list) return list;
+  const [room, cards] = [document.createElement("div"), document.createElement("div")];
+  room.className = "ov-news-cards";
+  room.append(cards);
+  const makeRoom = scheduleIdleDraw(() => {
+    room.style.height = `${cards.offsetHeight}px`;
+  }, 1000);
+  new ResizeObserver(makeRoom).observe(cards);
+  list = room;
+  return list;
+}
 
 export function showCard(card: Card): void {
   const stack = stacks.get(card.kind) ?? new CardStack(card.kind);
@@ -54,7 +72,7 @@ export function withdrawOpenedCards(): void {
  * Makes a text one line of limited length. Another user may have chosen a name in it, which must not look like a text of
  * the client: such texts begin with the client's own words, because the end may not fit.
  */
-const toCardText = (content: string | TemplateResult): string | TemplateResult =>
+export const toCardText = (content: string | TemplateResult): string | TemplateResult =>
   typeof content === "string" ? shorten(toSingleLine(content), 200) : content;
 
 /** All cards of one kind. They share a single element, however many there are. */
@@ -62,18 +80,23 @@ class CardStack {
   readonly #kind: Card["kind"];
   /** By key, the newest last. */
   readonly #cards = new Map<unknown, Card & { count: number }>();
-  readonly #content = document.createElement("div");
+  readonly #element = document.createElement("div");
   readonly #draw = scheduleDraw(() => this.#drawNow());
-  #notification: HTMLElementTagNameMap["vaadin-notification"] | undefined;
   #expiry: ReturnType<typeof setTimeout> | undefined;
   /** Aborted when the last card is gone. */
   readonly #closing = new AbortController();
 
   constructor(kind: Card["kind"]) {
     this.#kind = kind;
-    this.#content.className = "ov-news-card";
+    this.#element.className = "ov-news-card";
+    this.#element.role = "alert";
     // A click on the card doesn't take the focus from the field in which the user writes.
-    this.#content.addEventListener("mousedown", (event) => event.preventDefault());
+    this.#element.addEventListener("mousedown", (event) => event.preventDefault());
+    cardList().firstElementChild?.prepend(this.#element);
+    if (kind !== "error") return;
+    this.#element.dataset.kind = kind;
+    // It may be about what the user does in a window over the page. Other cards wait until the window is closed.
+    raiseAboveWindows(this.#element, this.#closing.signal);
   }
 
   add(card: Card): void {
@@ -91,19 +114,25 @@ class CardStack {
     for (const [key, { isOpen }] of this.#cards) if (isOpen?.()) this.#remove(key);
   }
 
-  /** The time only runs while the user is active, so a card can't expire unseen. */
+  /** Whether the user is there, and nothing hides the card. */
+  #isSeen(): boolean {
+    const { left, top, width, height } = this.#element.getBoundingClientRect();
+    return isUserActive() && this.#element.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+  }
+
+  /** The time only runs while the user sees the card. */
   #scheduleExpiry(): void {
     clearTimeout(this.#expiry);
     const expire = () => {
       // The user may have left since the card appeared.
-      if (!isUserActive()) return this.#scheduleExpiry();
+      if (!this.#isSeen()) return this.#scheduleExpiry();
       for (const [key, card] of this.#cards) {
         if (!card.expire) continue;
         this.#remove(key);
         card.expire();
       }
     };
-    this.#expiry = isUserActive()
+    this.#expiry = this.#isSeen()
       ? setTimeout(expire, notificationDurationMs)
       : setTimeout(() => this.#scheduleExpiry(), 1000);
   }
@@ -115,35 +144,15 @@ class CardStack {
     clearTimeout(this.#expiry);
     stacks.delete(this.#kind);
     this.#closing.abort();
-    this.#notification?.close();
-  }
-
-  #show(): void {
-    const isError = this.#kind === "error";
-    withNotifications((Notification) => {
-      if (this.#notification || !this.#cards.size) return;
-      this.#notification = Notification.show(html`${this.#content}`, {
-        position: "top-end",
-        duration: 0,
-        assertive: isError,
-        ...(isError && { theme: "error" }),
-      });
-      // Otherwise the cards would expire behind a window that opens later.
-      const raise = () => {
-        const container = this.#content.closest("vaadin-notification-container");
-        container?.hidePopover();
-        container?.showPopover();
-      };
-      whenCovered(raise, this.#closing.signal);
-    });
+    // It fades out, and takes the second click of a double click. Otherwise that would open what is behind the card.
+    this.#element.classList.add("ov-leaving");
+    setTimeout(() => this.#element.remove(), 400);
   }
 
   #drawNow(): void {
     const newest = [...this.#cards].at(-1);
-    // The last card keeps its text while it fades out.
     if (!newest) return;
-    this.#show();
-    const [key, { title, text, count, open }] = newest;
+    const [key, { text, count, open }] = newest;
     const others = this.#cards.size - 1;
     const numbers = `${count > 1 ? ` (${count})` : ""}${others ? ` +${others}` : ""}`;
     const choose = () => {
@@ -154,9 +163,8 @@ class CardStack {
     // The text may be too long for the card.
     const hint = typeof line === "string" ? line + numbers : nothing;
     render(
-      html`${title ? html`<b>${toCardText(title)}</b>` : nothing}
-        <button type="button" class=${this.#kind === "error" ? "ov-question" : "ov-link ov-question"} title=${hint} @click=${choose}>${line}${numbers}</button>`,
-      this.#content,
+      html`<button type="button" class="ov-question" title=${hint} @click=${choose}>${line}${numbers}</button>`,
+      this.#element,
     );
   }
 }

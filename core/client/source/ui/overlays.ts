@@ -212,7 +212,7 @@ export function toast(message: string | TemplateResult, kind: "info" | "error" =
  */
 export function askConfirmation(question: AlertOptions): Promise<boolean> {
   if (question.insist) return showPassiveAlert(question);
-  const { title, message, cancel, signal } = question;
+  const { message, cancel, signal } = question;
   const isQuestion = cancel !== undefined;
   // The confirmation box of the kit always takes the focus. An error doesn't cover another one.
   if (takesFocus() && (isQuestion || !isConfirmationOpen())) return openConfirmation(question);
@@ -223,7 +223,6 @@ export function askConfirmation(question: AlertOptions): Promise<boolean> {
       ...{
         kind: isQuestion ? "question" : "error",
         key: isQuestion ? question : message,
-        title,
         text: message,
         signal,
       },

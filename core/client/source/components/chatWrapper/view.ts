@@ -1,9 +1,10 @@
-import { html, render, type TemplateResult } from "lit";
+import { html, nothing, render, type TemplateResult } from "lit";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { toolbarActions } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ToolName, WindowName } from "../../service/views.ts";
 import { actionButtons } from "../../ui/actionButtons.ts";
+import { cardList } from "../../ui/cards.ts";
 import { panelHead, toolButton } from "../../ui/elements.ts";
 import { resizer } from "../../ui/resizer.ts";
 import { text } from "../../ui/texts.ts";
@@ -39,6 +40,7 @@ export function drawWrapper(host: HTMLElement, state: WrapperState, actions: Wra
     html`<aside id="leftSide" style="width: ${state.leftWidth}px" ?hidden=${!state.leftShown}>
         ${state.left.head()}
         <div id=${left} class="ov-views"></div>
+        ${state.leftShown ? cardList() : nothing}
       </aside>
       ${resizer({
         id: "leftSideResizer",
@@ -81,7 +83,8 @@ export function drawWrapper(host: HTMLElement, state: WrapperState, actions: Wra
           }),
         )}
         ${added}
-      </nav>`,
+      </nav>
+      ${state.leftShown ? nothing : cardList()}`,
     host,
   );
 }
