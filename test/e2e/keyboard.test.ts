@@ -16,6 +16,7 @@ import {
   card,
   causeEvent,
   choose,
+  errorCard,
   holds,
   input,
   message,
@@ -235,6 +236,11 @@ test("keeps the focus where the user types when something opens", async (t) => {
     server.say("olena", "ann", "", CMD.msgType.BEEP);
     await row(ann, OLENA).locator(".ov-badge", { hasText: "4" }).waitFor();
     assert.equal(await title(ann), BORIS);
+    // A sentence doesn't answer it, whether or not the user has clicked beside it.
+    for (const isClickedBeside of [false, true]) {
+      if (isClickedBeside) await ann.page.mouse.click(5, 5);
+      for (const key of [..."fine", "ArrowLeft", "Enter"]) await ann.page.keyboard.press(key);
+    }
     await keep.click();
     await keep.waitFor({ state: "detached" });
     await ann.page.keyboard.type("one ");
@@ -247,7 +253,7 @@ test("keeps the focus where the user types when something opens", async (t) => {
     await ann.page.getByText(OLENA, { exact: false }).nth(1).waitFor();
     // Notices of the server's administrators are still shown.
     server.push("ann", CMD.sc_tech_message, { Place: 1, ID: server.uin("olena"), Text: "L$Restart at six" });
-    await ann.page.locator("vaadin-notification-card").getByText("Restart at six", { exact: true }).waitFor();
+    await card(ann, "Restart at six").waitFor();
     await ann.page.keyboard.type("three");
     await holds(ann, "one two three");
     assert.equal(await title(ann), BORIS);
@@ -412,7 +418,7 @@ test("leaves the keyboard with the conversation after an action on a conference"
   await write(ann, "Welcome");
   await message(ann, "Welcome").waitFor();
   // The conference is in view already: no card offers to open it.
-  assert.equal(await page.locator("vaadin-notification-card").count(), 0);
+  assert.equal(await page.locator(".ov-news-card").count(), 0);
 
   await page.locator("#btnTopContextMenu").click();
   await page.getByRole("menuitem", { name: "Leave the conference" }).click();
@@ -473,7 +479,7 @@ test("opens or closes a dialog with a double click", async () => {
   await page.evaluate(() => {
     for (const text of ["One", "Two"]) ovComponents.root.$broadcast("ErrorMsg", [5, text]);
   });
-  const error = page.locator("vaadin-notification-card").getByRole("button");
+  const error = errorCard(ann);
   await error.getByText("Two +1").click();
   await error.getByText("One").waitFor();
   await page.mouse.down({ clickCount: 2 });

@@ -1,11 +1,12 @@
 import type { ContextMenuItem } from "@vaadin/context-menu";
 import { html, render, type TemplateResult } from "lit";
-import { renderText, withNotifications } from "./cards.ts";
+import { renderText, toCardText, withNotifications } from "./cards.ts";
 import { icon } from "./elements.ts";
 import { endResultWait, isAwaiting } from "./keyboardFocus.ts";
 import { blockShortcuts, closeOverlay, PageWindow } from "./pageWindow.ts";
 import { type AlertOptions, showPassiveAlert } from "./passiveAlert.ts";
 import { isConfirmationOpen, openOrShowCard, takesFocus } from "./unsolicited.ts";
+import { isTextKey } from "./userActivity.ts";
 
 /** Menus, questions and short messages over the page. All texts are drawn as text, never as markup. */
 
@@ -245,10 +246,12 @@ async function openConfirmation(question: AlertOptions): Promise<boolean> {
     if (typeof question.title === "object") {
       const title = document.createElement("h3");
       title.slot = "header";
+      // After a click on a link, the button still has the focus. Otherwise Enter would open the link again.
+      title.addEventListener("mousedown", (event) => event.preventDefault());
       render(question.title, title);
       box.append(title);
     } else {
-      box.header = question.title ?? "";
+      box.header = toCardText(question.title ?? "") as string;
     }
     box.confirmText = question.confirm;
     if (question.danger) box.confirmTheme = "error primary";
@@ -265,19 +268,19 @@ async function openConfirmation(question: AlertOptions): Promise<boolean> {
     box.addEventListener("confirm", () => {
       confirmed = true;
     });
-    // A click beside the buttons focuses the box itself; Enter still presses the last focused button.
-    let button: HTMLElement | undefined;
-    box.addEventListener("focusin", ({ target }) => {
-      if (target !== box) button = target as HTMLElement;
-    });
-    // The kit's buttons ignore Enter while a modifier is held, as after Alt+X, but accept the repeats of a held key.
-    const answerOnEnter = (event: KeyboardEvent) => {
+    const isQuestion = question.cancel !== undefined;
+    const onKey = (event: KeyboardEvent) => {
+      // Who types a sentence isn't answering. The box itself gets the focus, as after a click beside the buttons.
+      if (isQuestion && isTextKey(event) && event.key !== " ") box.focus();
       if (event.key !== "Enter") return;
+      // The kit's buttons ignore Enter while a modifier is held, as after Alt+X, but accept the repeats of a held key.
       event.preventDefault();
       event.stopPropagation();
-      if (!event.repeat) button?.click();
+      // If the box itself has the focus, Enter closes a message, but answers no question.
+      const pressed = event.target !== box ? event.target : !isQuestion && box.querySelector("[slot=confirm-button]");
+      if (pressed && !event.repeat) (pressed as HTMLElement).click();
     };
-    box.addEventListener("keydown", answerOnEnter, { capture: true });
+    box.addEventListener("keydown", onKey, { capture: true });
     // While the box fades out, keystrokes are already meant for the page.
     for (const answer of ["confirm", "cancel"] as const) box.addEventListener(answer, releaseKeys);
     box.addEventListener("closed", () => {

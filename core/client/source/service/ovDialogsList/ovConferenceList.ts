@@ -3,6 +3,7 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { awaitResult, cancelResultWait, isAwaiting } from "../../ui/keyboardFocus.ts";
+import { toSingleLine } from "../../ui/markup.ts";
 import { askConfirmation } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { ovConst } from "../ovConst.ts";
@@ -223,7 +224,7 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
   /** Asks for confirmation, because a hidden conference is hard to find again. */
   async leaveConf(uid: number): Promise<void> {
     if (!this.hasConf(uid)) return;
-    const message = `${ovService.Lang(28)} "${this.getConfName(uid)}"?`;
+    const message = `${ovService.Lang(28)} "${toSingleLine(this.getConfName(uid))}"?`;
     const isConfirmed = await askConfirmation({
       message,
       confirm: ovService.Lang(43),
