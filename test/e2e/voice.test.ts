@@ -36,6 +36,11 @@ test("records a voice message while the user reads on, and plays it", async () =
   await logIn(boris, "boris");
   await open(boris, ANN);
   const received = messages(boris).last().locator(".ovPlayer");
+  // A narrow window cuts off none of its buttons.
+  for (let width = 640; width <= 1000; width += 20) {
+    await boris.page.setViewportSize({ width, height: 600 });
+    assert.ok(await received.evaluate((player) => player.scrollWidth <= player.clientWidth), `${width} pixels`);
+  }
   server.disturb("files", { status: 500 });
   await received.locator(".ovPlayer__play").click();
   await boris.page.waitForFunction(() => document.querySelector("audio")?.error);
