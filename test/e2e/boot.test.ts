@@ -62,4 +62,5 @@ test("preloads only light views after the login", async () => {
   await logIn(client, "ann");
   await last;
   assert.ok(await client.page.evaluate(() => !customElements.get("vaadin-date-picker")));
+  assert.doesNotMatch(client.log, /console\.(warn|error)/);
 });

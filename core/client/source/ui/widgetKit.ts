@@ -10,8 +10,10 @@ import "@vaadin/password-field";
 import "@vaadin/text-field";
 // Before the element that it is for.
 import "./notificationStyles.ts";
+import { Notification as NotificationElement } from "@vaadin/notification";
 
-export { Notification } from "@vaadin/notification";
+/** A constant, because the bundler puts the module of a re-exported class before the styles. */
+export const Notification = NotificationElement;
 
 // Otherwise the kit parses all style sheets, looking for the rules of a theme that isn't used here.
 Object.assign(document, { __lumoInjectorDisabled: true });
