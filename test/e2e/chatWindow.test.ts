@@ -280,13 +280,16 @@ test("keeps a card until what it is about opens", async () => {
     const newest = await cards.first().boundingBox();
     return lists && newest && lists.y + lists.height <= newest.y;
   });
+  server.push("ann", CMD.sc_set_remote_client_current_place_id, { Place: 9 });
+  await card(client, "the server suggests").waitFor();
+  await page.locator("#channelManager").click();
+  await page.locator("#ConfManagerWindow input:focus").waitFor();
   // An error may be about what the user does in a window.
-  await page.locator("#btn_QrCode").click();
-  await page.locator("vaadin-dialog input:focus").waitFor();
   server.push("ann", CMD.sc_error, { ErrNum: 279 });
   await errorCard(client).click();
   await confirm(client);
   await page.keyboard.press("Escape");
+  await card(client, "the server suggests").waitFor({ state: "detached" });
   await card(client, "announcements board").click();
   await page.locator("#BBS").waitFor();
   await open(client, "Boris");

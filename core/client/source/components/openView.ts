@@ -138,7 +138,11 @@ function registerLazyWindow<W extends WindowName>(root: RootScope, name: W, { lo
     const request = ++requestCount;
     awaitResult();
     // A double click before the script has loaded opens the window once.
-    withWindow((view) => request === requestCount && view.show(params));
+    withWindow((view) => {
+      if (request !== requestCount) return;
+      view.show(params);
+      withdrawOpenedCards();
+    });
   });
   forwardEvents(root, loadEvents, withWindow);
 }

@@ -5,7 +5,7 @@
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 import { type Card, showCard } from "../ui/cards.ts";
 import { runUnsolicited } from "../ui/keyboardFocus.ts";
-import { isPageCovered, openOrShowCard } from "../ui/unsolicited.ts";
+import { isPageCovered, isWindowOpen, openOrShowCard } from "../ui/unsolicited.ts";
 import { onWindowEvent } from "../ui/userActivity.ts";
 import { ovConst } from "./ovConst.ts";
 
@@ -87,7 +87,7 @@ export function isReadingNewest(root: RootScope, dialog: string): boolean {
 
 interface Offer {
   kind: Card["kind"];
-  /** What `open` shows: the ID of a dialog, or the name of a page or tool. */
+  /** What `open` shows: the ID of a dialog or window, or the name of a page or tool. */
   target: string;
   text: string;
   open: () => void;
@@ -100,7 +100,11 @@ interface Offer {
  * before and wasn't seen yet stays open, because it may have left no other trace.
  */
 export function openOrOffer(root: RootScope, { kind, target, text, open, signal }: Offer): void {
-  const isOpen = () => isDialogShown(root, target) || root.visibleFrame() === target || root.visibleTool() === target;
+  const isOpen = () =>
+    isDialogShown(root, target) ||
+    root.visibleFrame() === target ||
+    root.visibleTool() === target ||
+    isWindowOpen(target);
   // People may have the same name, so the text alone doesn't identify the card.
   // A notice of the administrators leaves no other trace.
   const expire = kind === "notice" ? undefined : () => {};

@@ -14,6 +14,9 @@ export function isPageCovered(): boolean {
   );
 }
 
+/** Whether the window over the page with this ID is open. */
+export const isWindowOpen = (id: string): boolean => document.getElementById(id)?.matches("body > .ov-window") ?? false;
+
 /** Whether a visible view holds input that closing it would lose. Views mark that with `data-unsaved`. */
 export const hasUnsavedInput = (): boolean =>
   [...document.querySelectorAll("[data-unsaved]")].some((element) => element.checkVisibility());

@@ -73,7 +73,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     5: page("BBS"),
     6: page("SendBroadcast"),
     8: page("CreateConf"),
-    9: () => ({ target: "ConfManager", open: () => send("showConfManager") }),
+    9: () => ({ target: "ConfManagerWindow", open: () => send("showConfManager") }),
   };
 
   const stopTransfer =
