@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { notificationDurationMs } from "../../core/client/source/ui/cards.ts";
 import { broadcast } from "../../demo/broadcasts.ts";
 import { addConference } from "../../demo/conferences.ts";
 import { greetings } from "../../demo/organisation/crowd.ts";
@@ -261,12 +262,12 @@ test("keeps a card until what it is about opens", async () => {
   const { page } = client;
   await logIn(client, "ann");
   await open(client, "Boris");
-  // On a slow computer, the cards would expire during the test, after 20 seconds.
-  await page.evaluate(() => {
+  // On a slow computer, the cards would expire during the test.
+  await page.evaluate((duration) => {
     const schedule = setTimeout;
-    const withoutExpiry = (act: () => void, ms = 0, ...args: []) => schedule(act, ms === 20_000 ? 1e9 : ms, ...args);
+    const withoutExpiry = (act: () => void, ms = 0, ...args: []) => schedule(act, ms === duration ? 1e9 : ms, ...args);
     globalThis.setTimeout = withoutExpiry as typeof setTimeout;
-  });
+  }, notificationDurationMs);
   await page.keyboard.type("I am here");
   server.say("olena", "ann", "", CMD.msgType.BEEP);
   server.push("ann", CMD.sc_bbs_changed, {});

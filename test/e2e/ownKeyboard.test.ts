@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { notificationDurationMs } from "../../core/client/source/ui/cards.ts";
 import { broadcast } from "../../demo/broadcasts.ts";
 import { startServer } from "../../demo/server.ts";
 import { until } from "../until.ts";
@@ -260,13 +261,13 @@ test("lets only the user move the focus", async (t) => {
   });
 
   await step(t, "lets no card expire while the user is away", async () => {
-    const expiry = await page.evaluateHandle(() => {
+    const expiry = await page.evaluateHandle((duration) => {
       const starts: (() => void)[] = [];
       const schedule = setTimeout;
-      const record = (act: () => void, ms = 0) => (ms === 20_000 ? starts.push(act) : schedule(act, ms));
+      const record = (act: () => void, ms = 0) => (ms === duration ? starts.push(act) : schedule(act, ms));
       globalThis.setTimeout = record as typeof setTimeout;
       return { starts, end: () => Object.assign(globalThis, { setTimeout: schedule }) };
-    });
+    }, notificationDurationMs);
     const start = (times: number) =>
       until(`start ${times} of the card's time`, () => expiry.evaluate(({ starts }, n) => starts.length === n, times));
     await page.keyboard.press("Shift");
