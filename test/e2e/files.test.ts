@@ -35,11 +35,8 @@ test("sends a file byte for byte, and opens it where it was saved", async (t) =>
     const film = join(folder, "film.mp4");
     writeFileSync(film, Buffer.alloc(42_000_000));
     await attachFiles(ann, "File", film, path);
-    const refusal = ann.page.locator("[role=alertdialog], vaadin-notification-card").filter({ hasText: "film.mp4" });
-    // On a slow computer, the refusal comes too long after the click. It is a card then, and a click opens it.
-    const isCard = await refusal.evaluate(({ localName }) => localName === "vaadin-notification-card");
-    await refusal.getByRole("button").click();
-    if (isCard) await confirm(ann);
+    await ann.page.getByRole("alertdialog").getByText("film.mp4").waitFor();
+    await confirm(ann);
     await link.waitFor();
     await ann.page.locator("#chatTransfers").waitFor({ state: "detached" });
   });

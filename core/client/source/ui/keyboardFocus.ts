@@ -15,6 +15,10 @@ export function noteUserAction(): void {
   lastAction = { time: performance.now() };
 }
 for (const type of ["pointerdown", "click", "drop", "paste"] as const) onWindowEvent(type, noteUserAction);
+// Choosing a file usually takes longer than `userActionMs` after the click that opened the chooser.
+onWindowEvent("change", ({ target }) => {
+  if ((target as Element).matches("[type=file]")) noteUserAction();
+});
 onWindowEvent("keydown", (event) => {
   if (isTextKey(event)) {
     lastAction = undefined;
