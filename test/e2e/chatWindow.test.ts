@@ -324,6 +324,8 @@ test("shows hundreds of errors on one card, and the latest of hundreds of toasts
   const seen = page.locator("vaadin-notification-card");
   await seen.nth(4).waitFor();
   assert.equal(await seen.count(), 5);
+  // The buttons beside them still take clicks.
+  await page.locator("#clipPopupButton").click({ trial: true });
   await seen.getByText("Trouble 300").waitFor();
 });
 
