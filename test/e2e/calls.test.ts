@@ -253,7 +253,7 @@ test("answers calls that come at a bad moment", async (t) => {
   await open(boris, ANN);
 
   /** The partner calls while the user's own call waits for the list of devices: until the event "listed". */
-  async function acceptWhilePreparing(own: string): Promise<void> {
+  async function callWhilePreparing(own: string): Promise<void> {
     await ann.page.evaluate(() => {
       const { mediaDevices } = navigator;
       const list = mediaDevices.enumerateDevices.bind(mediaDevices);
@@ -264,6 +264,11 @@ test("answers calls that come at a bad moment", async (t) => {
     });
     await button(ann, own).click();
     await button(boris, "toolAudioCall").click();
+    await button(ann, "takeVoice").waitFor();
+  }
+
+  async function acceptWhilePreparing(own: string): Promise<void> {
+    await callWhilePreparing(own);
     await button(ann, "takeVoice").click();
     await button(boris, "muteCall").waitFor();
   }
@@ -287,6 +292,15 @@ test("answers calls that come at a bad moment", async (t) => {
     for (const client of [ann, boris]) await isFree(client);
     await ann.page.evaluate(() => void dispatchEvent(new Event("listed")));
     await button(ann, "toolAudioCall").waitFor();
+  });
+
+  await step(t, "begins a prepared call after a missed one", async () => {
+    await callWhilePreparing("toolAudioCall");
+    await button(boris, "cancelWaiting").click();
+    await ann.page.locator("#incomingCall").waitFor({ state: "detached" });
+    await ann.page.evaluate(() => void dispatchEvent(new Event("listed")));
+    await button(boris, "refuseCall").click();
+    for (const client of [ann, boris]) await isFree(client);
   });
 
   await step(t, "makes one call of two at the same moment", async () => {

@@ -88,10 +88,10 @@ export function createCalls(root: RootScope): CallUnit {
   /** Partners whose call was ended before the server confirmed it. A new call to them would be mistaken for it. */
   const closing = new Set<number>();
   let call: PrivateCall | undefined;
-  /** Number of calls so far. */
-  let callCount = 0;
   /** Ignores further clicks while a call is being prepared. */
   let isPlacing = false;
+  /** Whether the user has accepted a call while their own was being prepared. */
+  let hasAccepted = false;
 
   const send = (code: ClientCommandCode, ...args: (string | number)[]) =>
     root.SendCMDToServer([code, ovConst.SessionID, ...args]);
@@ -106,7 +106,6 @@ export function createCalls(root: RootScope): CallUnit {
     const token = ovMediaSession.acquire(ovMediaSession.KIND.PRIVATE, about.uin);
     if (!token) return undefined;
     call = { ...about, token, ringing: new AbortController() };
-    callCount++;
     states.isMyCall = about.isMine;
     states.setCustomCallEvent(about.isMine ? callStates.outgoing_call_try : callStates.incoming_call_try);
     return call;
@@ -128,7 +127,7 @@ export function createCalls(root: RootScope): CallUnit {
     if (closing.has(uin)) return toast(ovService.Lang(1129));
     const hadFocus = document.activeElement;
     isPlacing = true;
-    const callsBefore = callCount;
+    hasAccepted = false;
     showCall({ isChecking: true });
     try {
       if (!(await isServerThere(root))) return;
@@ -143,8 +142,8 @@ export function createCalls(root: RootScope): CallUnit {
       // question.
       const shared = screenId === undefined ? undefined : await captureScreen(screenId);
       if (type === SHARING && !shared) return;
-      // The partner has called meanwhile, and that call is over already.
-      if (!shared && callCount !== callsBefore && !call) return;
+      // The accepted call is over already.
+      if (!shared && hasAccepted && !call) return;
       const placed = begin({ uin, name: root.getDisplayName(uin), type, isMine: true, MID: noMid, shared });
       if (!placed) {
         stopTracks(shared);
@@ -277,6 +276,7 @@ export function createCalls(root: RootScope): CallUnit {
       toast(text("call.denied"), "error");
       return end("reject");
     }
+    hasAccepted = true;
     connect(incoming, type, relay);
     send(CMD.cs_media_call_accept, incoming.uin, type, incoming.MID, clientType());
     wait(incoming, timeoutsMs.ready, () => send(CMD.cs_media_ready, incoming.uin, incoming.MID));
