@@ -127,9 +127,9 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
 
   /** Restarts the client. If the login is remembered, the new client logs in automatically. */
   function restart(): void {
-    const { login, pwd, rm, servPwd } = ovConst.LoginInfo;
+    const { login, rm } = ovConst.LoginInfo;
     if (rm && login) {
-      root.UNIT.ctrlServersManager.setAutoConnectInfo(pwd, true, servPwd);
+      root.UNIT.ctrlServersManager.saveLogin();
       root.$broadcast("addServerOnSuccessConnect", [ovConst.ServerInfo.ID ?? ""]);
     }
     tellHost(CMD.ce_restart_client);

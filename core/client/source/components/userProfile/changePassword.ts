@@ -88,12 +88,11 @@ export function changePassword(root: RootScope): void {
 
 /** Uses the new password for reconnects and for the next start. */
 function rememberPassword(root: RootScope, password: string): void {
-  const { LoginInfo } = ovConst;
-  LoginInfo.pwd = password;
+  ovConst.LoginInfo.pwd = password;
   const { ctrlServersManager } = root.UNIT;
   // The login that the host has stored is no longer valid.
   ctrlServersManager.setAutoConnectInfo("", false, "");
-  if (LoginInfo.rm) ctrlServersManager.setAutoConnectInfo(password, true, LoginInfo.servPwd);
+  ctrlServersManager.saveLogin();
 }
 
 /** Without characters that are easily mistaken for each other. */
