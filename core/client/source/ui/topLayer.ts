@@ -4,7 +4,7 @@ type OpenEvent = CustomEvent<{ overlay: Element }>;
  * Calls back when a window or question has opened over the page. Menus of the element itself open above it as well, and
  * don't count.
  */
-export function whenCovered(raise: () => void, signal: AbortSignal): void {
+function whenCovered(raise: () => void, signal: AbortSignal): void {
   const onOpen = ({ detail }: OpenEvent) => detail.overlay.localName.endsWith("dialog-overlay") && raise();
   document.body.addEventListener("vaadin-overlay-open", onOpen as unknown as EventListener, { signal });
 }
