@@ -90,9 +90,9 @@ const refusal: readonly string[] = [CMD.sc_hello, CMD.sc_accept_connection, CMD.
 let passwordAddress = "";
 
 /**
- * Called before a command of the server is processed. If the user logs in at another server, deletes the stored token,
- * unless the login is refused. That server could claim the ID to which the token belongs, or order a change to a server
- * that does, and the next start would send the token there.
+ * Called before a command of the server is processed. If the user logs in at another server, deletes the stored token
+ * and turns automatic login off, unless the login is refused. That server could claim the ID to which the token belongs,
+ * or order a change to a server that does, and the next start would send the token there.
  */
 export function dropTokenOfOtherServer({ host, port, pass }: LoginContext, code: string): void {
   if (pass === tokenStore.getSentinel() || refusal.includes(code)) return;

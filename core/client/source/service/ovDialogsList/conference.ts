@@ -16,7 +16,7 @@ export interface ConferenceEntry {
   isMarked: boolean;
 }
 
-/** Reads the server's record of a joined conference. A mark of 0 means that there is none, and so does -1. */
+/** Reads the server's record of a joined conference. Omits missing marks: 0, and for the read mark also -1. */
 export function conferenceFields(source: ConferenceRecord): Partial<Conference> {
   const { UserListCRC32: _, OpenNow: __, IDMsgGot, IDMsgRead = 0, ...fields } = source;
   return {
