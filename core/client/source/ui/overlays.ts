@@ -140,12 +140,13 @@ function delayHover(menu: Element): (event: Event) => void {
 function focusButtons(event: KeyboardEvent): void {
   const list = (event.target as Element).closest("vaadin-context-menu-list-box");
   const isFirst = list?.querySelector("vaadin-context-menu-item:not([disabled])") === event.target;
-  const buttons = [...(list?.querySelectorAll("button") ?? [])];
+  if (event.key !== "ArrowUp" || !isFirst) return;
+  const buttons = [...list.querySelectorAll("button")];
   // The selected one, or the first in the row next to the entry.
   const button =
     buttons.find(({ ariaPressed }) => ariaPressed === "true") ??
     buttons.find(({ offsetTop }) => offsetTop === buttons.at(-1)?.offsetTop);
-  if (event.key !== "ArrowUp" || !isFirst || !button) return;
+  if (!button) return;
   event.preventDefault();
   event.stopPropagation();
   button.focus();
@@ -246,7 +247,7 @@ async function openConfirmation(question: AlertOptions): Promise<boolean> {
     if (typeof question.title === "object") {
       const title = document.createElement("h3");
       title.slot = "header";
-      // After a click on a link, the button still has the focus. Otherwise Enter would open the link again.
+      // Keeps the focus on the button after a click on the link. Otherwise Enter would open the link again.
       title.addEventListener("mousedown", (event) => event.preventDefault());
       render(question.title, title);
       box.append(title);
@@ -270,7 +271,7 @@ async function openConfirmation(question: AlertOptions): Promise<boolean> {
     });
     const isQuestion = question.cancel !== undefined;
     const onKey = (event: KeyboardEvent) => {
-      // Who types a sentence isn't answering. The box itself gets the focus, as after a click beside the buttons.
+      // A user who types a sentence isn't answering. The box gets the focus, as after a click beside the buttons.
       if (isQuestion && isTextKey(event) && event.key !== " ") box.focus();
       if (event.key !== "Enter") return;
       // The kit's buttons ignore Enter while a modifier is held, as after Alt+X, but accept the repeats of a held key.
