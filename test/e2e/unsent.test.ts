@@ -103,29 +103,35 @@ test("returns texts sent on a dead connection", async (t) => {
     await message(ann, "Hello!").waitFor({ state: "detached" });
   });
 
-  for (const when of ["before the loss is noticed", "right after the next login"]) {
+  for (const when of ["before the loss is noticed", "during the next login", "right after the next login"]) {
     await step(t, `keeps the last state that was chosen ${when}`, async () => {
+      const [moment] = when.split(" ");
       const chooseState = async (name: string) => {
-        await ann.page.locator("#ownHead").click();
-        await ann.page.getByRole("menuitem", { name }).click();
+        // Not with the mouse, which the notice of the lost connection blocks.
+        await ann.page.locator("#ownHead").dispatchEvent("click");
+        await ann.page.getByRole("menuitem", { name }).dispatchEvent("click");
         await ann.page.locator("#ownHead").getByText(name).waitFor();
       };
       server.lose(CMD.cs_set_state, 2);
       server.lose(CMD.cs_ping2, 9);
       await chooseState("Do not disturb");
-      const isEarly = when.startsWith("before");
-      if (isEarly) await chooseState("Away");
+      if (moment === "before") await chooseState("Away");
       const chosen = Promise.withResolvers<void>();
       let resent: Promise<void> | undefined;
-      await reconnect(ann, () => {
+      await reconnect(ann, async () => {
         server.cut();
         server.faults.clear();
         // The client resends lost changes when it has loaded the dialogs.
         server.delay(CMD.cs_get_private_dialogs, () => chosen.promise);
         resent = server.faults.order(CMD.cs_set_state, { late: 0 }, 2);
+        if (moment !== "during") return;
+        server.delay(CMD.cs_login, async () => {
+          await chooseState("Away");
+          await ann.page.waitForFunction(() => ovConst.SessionID);
+        });
       });
       await ann.page.getByText("Restoring connection!").waitFor({ state: "detached" });
-      if (!isEarly) await chooseState("Away");
+      if (moment === "right") await chooseState("Away");
       chosen.resolve();
       await resent;
       // The server reads commands in order.

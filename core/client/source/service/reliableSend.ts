@@ -43,7 +43,9 @@ export function sendReliably(root: RootScope, send: () => void): void {
 }
 
 function transmit(root: RootScope, send: () => void): void {
-  const command = { root, send, user: userKey(), session: ovConst.SessionID };
+  // During a login, the server doesn't accept it yet.
+  const session = ovConst.LoggedIn ? ovConst.SessionID : "";
+  const command = { root, send, user: userKey(), session };
   unread.add(command);
   const forget = () => void unread.delete(command);
   // Some servers don't answer the ping below. Two timeouts in a row, because after a sleep of the computer the first
