@@ -324,8 +324,9 @@ test("shows hundreds of errors on one card, and the latest of hundreds of toasts
   const seen = page.locator("vaadin-notification-card");
   await seen.nth(4).waitFor();
   assert.equal(await seen.count(), 5);
-  // The buttons beside them still take clicks.
-  await page.locator("#clipPopupButton").click({ trial: true });
+  // The margins around them let clicks through to the buttons behind.
+  const margins = page.locator("vaadin-notification-container").locator("[region=top-center]");
+  assert.equal(await margins.evaluate((region) => getComputedStyle(region).pointerEvents), "none");
   await seen.getByText("Trouble 300").waitFor();
 });
 

@@ -7,7 +7,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { enter, hurry, loggedIn, logIn } from "./fixtures/session.ts";
-import { BORIS, holds, message, messages, open, row, write } from "./fixtures/talk.ts";
+import { BORIS, errorCard, holds, message, messages, open, row, write } from "./fixtures/talk.ts";
 
 test("reports a wrong password, and accepts the next one", async () => {
   await using server = await startServer();
@@ -32,9 +32,14 @@ test("closes an error with a new Enter, even after a click beside it", async () 
   await keyboard.down("Enter");
   assert.equal(await box.getAttribute("opened"), "");
   await keyboard.up("Enter");
+  // The next error doesn't cover it, and isn't lost either.
+  await client.page.evaluate(() => void ovComponents.root.$broadcast("ErrorMsg", [5, "The next one"]));
+  await errorCard(client).waitFor();
   await mouse.click(5, 5);
   await keyboard.press("Enter");
   await box.waitFor({ state: "detached" });
+  await errorCard(client).click();
+  await box.getByText("The next one").waitFor();
 });
 
 test("cancels a login to a silent server, and tries another one", async (t) => {

@@ -1,5 +1,4 @@
 import { html, nothing, render, type TemplateResult } from "lit";
-import { lazyLoad } from "../../modules/ovtools/other/lazy.ts";
 import { limitCombiningMarks, shorten, toSingleLine } from "./markup.ts";
 import { scheduleDraw, scheduleIdleDraw } from "./scheduleDraw.ts";
 import { raiseAboveWindows } from "./topLayer.ts";
@@ -8,14 +7,12 @@ import { isUserActive } from "./userActivity.ts";
 /** How long a notification stays, in milliseconds: the user may be too busy to see it at once. */
 export const notificationDurationMs = 20_000;
 
-/** Calls back with the notification class. Loads the widget kit the first time; earlier calls run in their order. */
-export const withNotifications = lazyLoad(async () => (await import("./widgetKit.ts")).Notification);
-
 export interface Card {
   /** Cards of the same kind share one element, which shows the newest and how many others there are. */
   kind: "board" | "dialog" | "error" | "files" | "message" | "notice" | "page" | "question" | "signal" | "window";
   /** Cards with equal keys are merged, and their counts added up. Defaults to the text. */
   key?: unknown;
+  title?: string | undefined;
   text: string | TemplateResult;
   /** How many events the card stands for. Defaults to the number of `showCard` calls with its key. */
   count?: number;
@@ -42,7 +39,7 @@ let list: HTMLElement | undefined;
 /**
  * Returns the element with all cards, the newest first. The chat window places it at the end of the left column. There
  * the lists end above it, but only after a second, and once the pointer rests: until then, clicks pass through new
- * cards to the rows behind them.
+ * cards to the rows behind them. Before the login, the cards stand over the page.
  */
 export function cardList(): HTMLElement {
   if (list) return list;
@@ -53,6 +50,7 @@ export function cardList(): HTMLElement {
     room.style.height = `${cards.offsetHeight}px`;
   }, 1000);
   new ResizeObserver(makeRoom).observe(cards);
+  document.body.append(room);
   list = room;
   return list;
 }
@@ -72,7 +70,7 @@ export function withdrawOpenedCards(): void {
  * Makes a text one line of limited length. Another user may have chosen a name in it, which must not look like a text of
  * the client: such texts begin with the client's own words, because the end may not fit.
  */
-export const toCardText = (content: string | TemplateResult): string | TemplateResult =>
+export const toShortLine = (content: string | TemplateResult): string | TemplateResult =>
   typeof content === "string" ? shorten(toSingleLine(content), 200) : content;
 
 /** All cards of one kind. They share a single element, however many there are. */
@@ -152,18 +150,18 @@ class CardStack {
   #drawNow(): void {
     const newest = [...this.#cards].at(-1);
     if (!newest) return;
-    const [key, { text, count, open }] = newest;
+    const [key, { title, text, count, open }] = newest;
     const others = this.#cards.size - 1;
     const numbers = `${count > 1 ? ` (${count})` : ""}${others ? ` +${others}` : ""}`;
     const choose = () => {
       this.#remove(key);
       open();
     };
-    const line = toCardText(text);
+    const line = toShortLine(text);
     // The text may be too long for the card.
     const hint = typeof line === "string" ? line + numbers : nothing;
     render(
-      html`<button type="button" class="ov-question" title=${hint} @click=${choose}>${line}${numbers}</button>`,
+      html`<button type="button" class="ov-question" title=${hint} @click=${choose}>${title ? html`<b>${toShortLine(title)}</b><br />` : nothing}${line}${numbers}</button>`,
       this.#element,
     );
   }

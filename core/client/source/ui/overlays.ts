@@ -1,6 +1,7 @@
 import type { ContextMenuItem } from "@vaadin/context-menu";
 import { html, render, type TemplateResult } from "lit";
-import { renderText, toCardText, withNotifications } from "./cards.ts";
+import { lazyLoad } from "../../modules/ovtools/other/lazy.ts";
+import { renderText, toShortLine } from "./cards.ts";
 import { icon } from "./elements.ts";
 import { endResultWait, isAwaiting } from "./keyboardFocus.ts";
 import { blockShortcuts, closeOverlay, PageWindow } from "./pageWindow.ts";
@@ -170,6 +171,9 @@ function menuItem(entry: MenuEntry | HTMLElement): RunnableItem[] {
   return entry.apart ? [{ component: "hr" }, item] : [item];
 }
 
+/** Calls back with the notification class. Loads the widget kit the first time; earlier calls run in their order. */
+const withNotifications = lazyLoad(async () => (await import("./widgetKit.ts")).Notification);
+
 /** The messages of the last second, which aren't repeated. */
 const recentMessages = new Set<unknown>();
 /** Other people can cause hundreds of messages. Users can't read more at a time, and each forces a layout. */
@@ -214,7 +218,7 @@ export function toast(message: string | TemplateResult, kind: "info" | "error" =
  */
 export function askConfirmation(question: AlertOptions): Promise<boolean> {
   if (question.insist) return showPassiveAlert(question);
-  const { message, cancel, signal } = question;
+  const { title, message, cancel, signal } = question;
   const isQuestion = cancel !== undefined;
   // The confirmation box of the kit always takes the focus. An error doesn't cover another one.
   if (takesFocus() && (isQuestion || !isConfirmationOpen())) return openConfirmation(question);
@@ -225,6 +229,8 @@ export function askConfirmation(question: AlertOptions): Promise<boolean> {
       ...{
         kind: isQuestion ? "question" : "error",
         key: isQuestion ? question : message,
+        // The number of an error is left to its box.
+        title: typeof title === "string" ? title : undefined,
         text: message,
         signal,
       },
@@ -252,7 +258,7 @@ async function openConfirmation(question: AlertOptions): Promise<boolean> {
       render(question.title, title);
       box.append(title);
     } else {
-      box.header = toCardText(question.title ?? "") as string;
+      box.header = toShortLine(question.title ?? "") as string;
     }
     box.confirmText = question.confirm;
     if (question.danger) box.confirmTheme = "error primary";

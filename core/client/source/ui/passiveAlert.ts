@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from "lit";
-import { renderText, toCardText } from "./cards.ts";
+import { renderText, toShortLine } from "./cards.ts";
 import { disableConversationInput } from "./keyboardFocus.ts";
 import { focusOnNextTab } from "./nextTab.ts";
 import { blockShortcuts } from "./pageWindow.ts";
@@ -52,7 +52,7 @@ export function showPassiveAlert({
   render(
     html`<div class="ov-news-box" role="alertdialog" aria-labelledby="newsTitle" aria-describedby="newsText">
       <div role="alert">
-        ${title ? html`<h3 id="newsTitle">${toCardText(title)}</h3>` : nothing}
+        ${title ? html`<h3 id="newsTitle">${toShortLine(title)}</h3>` : nothing}
         <div id="newsText" class="ov-question">${renderText(message)}</div>
       </div>
       <div class="ov-page-buttons">
