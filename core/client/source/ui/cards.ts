@@ -2,7 +2,7 @@ import { html, nothing, render, type TemplateResult } from "lit";
 import { limitCombiningMarks, shorten, toSingleLine } from "./markup.ts";
 import { scheduleDraw, scheduleIdleDraw } from "./scheduleDraw.ts";
 import { raiseAboveWindows } from "./topLayer.ts";
-import { isUserActive } from "./userActivity.ts";
+import { isUserActive, whenPointerIdle } from "./userActivity.ts";
 
 /** How long a notification stays, in milliseconds: the user may be too busy to see it at once. */
 export const notificationDurationMs = 20_000;
@@ -87,7 +87,8 @@ class CardStack {
   constructor(kind: Card["kind"]) {
     this.#kind = kind;
     this.#element.className = "ov-news-card";
-    this.#element.role = "alert";
+    // Only errors interrupt a screen reader.
+    this.#element.role = kind === "error" ? "alert" : "status";
     // A click on the card doesn't take the focus from the field in which the user writes.
     this.#element.addEventListener("mousedown", (event) => event.preventDefault());
     cardList().firstElementChild?.prepend(this.#element);
@@ -142,9 +143,10 @@ class CardStack {
     clearTimeout(this.#expiry);
     stacks.delete(this.#kind);
     this.#closing.abort();
-    // It fades out, and takes the second click of a double click. Otherwise that would open what is behind the card.
+    // It fades out, and takes the second click of a double click. Otherwise that would open what is behind the card. No
+    // other card moves into its place before a click.
     this.#element.classList.add("ov-leaving");
-    setTimeout(() => this.#element.remove(), 400);
+    setTimeout(whenPointerIdle, 400, () => this.#element.remove());
   }
 
   #drawNow(): void {
@@ -153,7 +155,9 @@ class CardStack {
     const [key, { title, text, count, open }] = newest;
     const others = this.#cards.size - 1;
     const numbers = `${count > 1 ? ` (${count})` : ""}${others ? ` +${others}` : ""}`;
-    const choose = () => {
+    const choose = ({ detail }: MouseEvent) => {
+      // The second click of a double click isn't for the next card.
+      if (detail > 1) return;
       this.#remove(key);
       open();
     };
@@ -164,5 +168,6 @@ class CardStack {
       html`<button type="button" class="ov-question" title=${hint} @click=${choose}>${title ? html`<b>${toShortLine(title)}</b><br />` : nothing}${line}${numbers}</button>`,
       this.#element,
     );
+    this.#element.scrollIntoView({ block: "nearest" });
   }
 }
