@@ -93,7 +93,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
 
     const change = refusedChanges.get(number);
     if (change && context.callbacks.takeFirst(change, () => true)) {
-      runAsResult(() => root.$broadcast("ErrorMsg", [number, text, params]));
+      showRefusal(number, text, params, change === CMD.cs_set_account_password);
       return;
     }
 
@@ -103,12 +103,20 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       return;
     }
     // Read first, because the handlers of `serverRefused` stop waiting.
-    const isAwaited = isAwaiting();
+    const wasAwaiting = isAwaiting();
     onRefusal();
     // Drops the pending account changes. Otherwise they would take the response to the user's next attempt.
-    const changes = [...refusedChanges.values()].map((code) => context.callbacks.takeFirst(code, () => true));
+    const dropped = [...refusedChanges.values()].filter((code) => context.callbacks.takeFirst(code, () => true));
     const isSessionEnd = (session.phase === "login" ? lastingRefusals : fatalErrors).has(number);
-    fail(isSessionEnd ? "sessionEnd" : "refusal", number, text, params, isAwaited || changes.some(Boolean));
+    const isAwaited = wasAwaiting || dropped.includes(CMD.cs_set_account_password);
+    fail(isSessionEnd ? "sessionEnd" : "refusal", number, text, params, isAwaited);
+  }
+
+  /** Only an answer that the user waits for takes the focus. */
+  function showRefusal(code: number | string, text: string, params: ErrorItems, isAwaited: boolean): void {
+    const show = () => root.$broadcast("ErrorMsg", [code, text, params]);
+    if (isAwaited) runAsResult(show);
+    else show();
   }
 
   function fail(
@@ -116,7 +124,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     code: number | string,
     text: string,
     params: ErrorItems = [],
-    isAnswer = false,
+    isAwaited = false,
   ): void {
     const stageBefore = sessionStage();
     if (!stageBefore) return;
@@ -135,9 +143,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       // added later.
       if (!ovConst.LoggedIn) context.callbacks.takeFirst(CMD.cs_get_fresh_users_data, () => true)?.([]);
       root.$broadcast("hidelockInterface", ["all"]);
-      const showError = () => root.$broadcast("ErrorMsg", [code, text, params]);
-      if (isAnswer) runAsResult(showError);
-      else showError();
+      showRefusal(code, text, params, isAwaited);
       return;
     }
     session.change("out");
