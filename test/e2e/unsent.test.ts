@@ -115,6 +115,7 @@ test("returns texts sent on a dead connection", async (t) => {
       server.lose(CMD.cs_set_state, 2);
       server.lose(CMD.cs_ping2, 9);
       await chooseState("Do not disturb");
+      // Being away ends with the next login.
       if (moment === "before") await chooseState("Away");
       const chosen = Promise.withResolvers<void>();
       let resent: Promise<void> | undefined;
@@ -126,12 +127,12 @@ test("returns texts sent on a dead connection", async (t) => {
         resent = server.faults.order(CMD.cs_set_state, { late: 0 }, 2);
         if (moment !== "during") return;
         server.delay(CMD.cs_login, async () => {
-          await chooseState("Away");
+          await chooseState("Online");
           await ann.page.waitForFunction(() => ovConst.SessionID);
         });
       });
       await ann.page.getByText("Restoring connection!").waitFor({ state: "detached" });
-      if (moment === "right") await chooseState("Away");
+      if (moment === "right") await chooseState("Online");
       chosen.resolve();
       await resent;
       // The server reads commands in order.
@@ -141,7 +142,7 @@ test("returns texts sent on a dead connection", async (t) => {
         "SELECT state FROM people WHERE uin = ?",
         server.uin("ann"),
       )!;
-      assert.equal(state, CMD.userStates.away);
+      assert.equal(state, CMD.userStates.online);
     });
   }
 });

@@ -40,9 +40,12 @@ function entries(root: RootScope): MenuEntry[] {
   }));
 }
 
-function setPresence(root: RootScope, state: number): void {
+function setPresence(root: RootScope, chosen: number): void {
+  let state = chosen;
   sendReliably(root, () => {
     root.SendCMDToServer([CMD.cs_set_state, ovConst.SessionID, state]);
     root.$broadcast("changeOwnState", [state]);
+    // After a reconnect, users who were away are online, as after each login.
+    if (chosen === away) state = online;
   });
 }
