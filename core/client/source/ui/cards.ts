@@ -70,8 +70,7 @@ export function withdrawOpenedCards(): void {
  * Makes a text one line of limited length. Another user may have chosen a name in it, which must not look like a text of
  * the client: such texts begin with the client's own words, because the end may not fit.
  */
-export const toShortLine = (content: string | TemplateResult): string | TemplateResult =>
-  typeof content === "string" ? shorten(toSingleLine(content), 200) : content;
+export const toShortLine = (text: string): string => shorten(toSingleLine(text), 200);
 
 /** All cards of one kind. They share a single element, however many there are. */
 class CardStack {
@@ -161,7 +160,7 @@ class CardStack {
       this.#remove(key);
       open();
     };
-    const line = toShortLine(text);
+    const line = typeof text === "string" ? toShortLine(text) : text;
     // The text may be too long for the card.
     const hint = typeof line === "string" ? line + numbers : nothing;
     render(

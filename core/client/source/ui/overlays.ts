@@ -5,7 +5,7 @@ import { renderText, toShortLine } from "./cards.ts";
 import { icon } from "./elements.ts";
 import { endResultWait, isAwaiting } from "./keyboardFocus.ts";
 import { blockShortcuts, closeOverlay, PageWindow } from "./pageWindow.ts";
-import { type AlertOptions, showPassiveAlert } from "./passiveAlert.ts";
+import { type AlertOptions, drawTitle, showPassiveAlert } from "./passiveAlert.ts";
 import { isConfirmationOpen, openOrShowCard, takesFocus } from "./unsolicited.ts";
 import { isTextKey } from "./userActivity.ts";
 
@@ -229,8 +229,7 @@ export function askConfirmation(question: AlertOptions): Promise<boolean> {
       ...{
         kind: isQuestion ? "question" : "error",
         key: isQuestion ? question : message,
-        // The number of an error is left to its box.
-        title: typeof title === "string" ? title : undefined,
+        title,
         text: message,
         signal,
       },
@@ -250,15 +249,13 @@ async function openConfirmation(question: AlertOptions): Promise<boolean> {
   endResultWait();
   return new Promise((resolve) => {
     const box = document.createElement("vaadin-confirm-dialog");
-    if (typeof question.title === "object") {
+    if (question.help) {
       const title = document.createElement("h3");
       title.slot = "header";
-      // Keeps the focus on the button after a click on the link. Otherwise Enter would open the link again.
-      title.addEventListener("mousedown", (event) => event.preventDefault());
-      render(question.title, title);
+      render(drawTitle(question), title);
       box.append(title);
     } else {
-      box.header = toShortLine(question.title ?? "") as string;
+      box.header = toShortLine(question.title ?? "");
     }
     box.confirmText = question.confirm;
     if (question.danger) box.confirmTheme = "error primary";

@@ -1,5 +1,6 @@
 import { html, nothing, render, type TemplateResult } from "lit";
 import { renderText, toShortLine } from "./cards.ts";
+import { icon } from "./elements.ts";
 import { disableConversationInput } from "./keyboardFocus.ts";
 import { focusOnNextTab } from "./nextTab.ts";
 import { blockShortcuts } from "./pageWindow.ts";
@@ -7,7 +8,9 @@ import { keepOnTop } from "./topLayer.ts";
 import { coverPage } from "./unsolicited.ts";
 
 export interface AlertOptions {
-  title?: string | TemplateResult | undefined;
+  title?: string | undefined;
+  /** The address of a help page, to which the title links. */
+  help?: string | undefined;
   message: string | TemplateResult;
   confirm: string;
   /** Without it the box is a message with one button. */
@@ -22,16 +25,15 @@ export interface AlertOptions {
   signal?: AbortSignal;
 }
 
+/** Draws the title of a box. A click on its link doesn't take the focus: the next Enter would open the link again. */
+export const drawTitle = ({ title = "", help }: AlertOptions): string | TemplateResult =>
+  help
+    ? html`<a class="errorLink" href=${help} target="_blank" @mousedown=${(event: Event) => event.preventDefault()}>${title}&nbsp;${icon("external-link")}</a>`
+    : toShortLine(title);
+
 /** A box over the page that takes no focus. Resolves to whether the user has confirmed. */
-export function showPassiveAlert({
-  title,
-  message,
-  confirm,
-  cancel,
-  danger,
-  insist,
-  signal,
-}: AlertOptions): Promise<boolean> {
+export function showPassiveAlert(alert: AlertOptions): Promise<boolean> {
+  const { title, message, confirm, cancel, danger, insist, signal } = alert;
   const closing = new AbortController();
   const { promise, resolve } = Promise.withResolvers<boolean>();
   const close = (isConfirmed: boolean) => {
@@ -52,7 +54,7 @@ export function showPassiveAlert({
   render(
     html`<div class="ov-news-box" role="alertdialog" aria-labelledby="newsTitle" aria-describedby="newsText">
       <div role="alert">
-        ${title ? html`<h3 id="newsTitle">${toShortLine(title)}</h3>` : nothing}
+        ${title ? html`<h3 id="newsTitle">${drawTitle(alert)}</h3>` : nothing}
         <div id="newsText" class="ov-question">${renderText(message)}</div>
       </div>
       <div class="ov-page-buttons">

@@ -1,4 +1,4 @@
-import { html, type TemplateResult } from "lit";
+import { html } from "lit";
 import { unsafeHTML } from "lit/directives/unsafe-html.js";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
@@ -6,7 +6,6 @@ import type { TextItems } from "../../../modules/ovtools/ovService/base/texts.ts
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { session } from "../../service/session.ts";
-import { icon } from "../../ui/elements.ts";
 import { runAsResult } from "../../ui/keyboardFocus.ts";
 import { askConfirmation, toast } from "../../ui/overlays.ts";
 import { text, words } from "../../ui/texts.ts";
@@ -60,7 +59,7 @@ export function errorBoxes(root: RootScope): void {
       restoring.textContent = message;
     }
     await askConfirmation({
-      title: Number(code) >= 0 ? helpLink(code) : undefined,
+      ...(Number(code) >= 0 && { title: ovService.Lang(11, [code]), help: helpPage(code) }),
       message: isConnectionLost ? html`${restoring}\n\n${unsafeHTML(ovConst.loadGif)}` : message,
       insist: isConnectionLost || (session.phase === "out" && isChatShown()),
       confirm: button ?? words.close,
@@ -84,12 +83,9 @@ export function errorBoxes(root: RootScope): void {
   });
 }
 
-/** Returns the title: the error number as a link to the server's help page. */
-function helpLink(code: ErrorCode): TemplateResult {
+/** Returns the address of the server's help about an error. */
+function helpPage(code: ErrorCode): string {
   const page = String(code).slice(-4).padStart(4, "0");
   const language = ovConst.Lang === "uk" ? "ua" : ovConst.Lang;
-  const address = `${ovService.getLocalHostPath()}/serverhelp/${language}/index.html?orvaneclienterrors${page}.htm`;
-  return html`<a class="errorLink" href=${address} target="_blank">
-    ${ovService.Lang(11, [code])}&nbsp;${icon("external-link")}
-  </a>`;
+  return `${ovService.getLocalHostPath()}/serverhelp/${language}/index.html?orvaneclienterrors${page}.htm`;
 }
