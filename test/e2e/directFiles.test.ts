@@ -81,10 +81,11 @@ test("sends a folder directly to a user, undisturbed by a third one", async (t) 
     await openPrivate(ann, numbers.boris);
     ann.order("dialog", { filePaths: [sent] });
     await ann.page.locator("#clipPopupButton").click();
-    await ann.page.getByText("A folder, from computer to computer").click();
-    // The offer appears next to the search field, in which the user goes on typing.
     const search = boris.page.locator("#CommonContacts input");
-    await search.pressSequentially("Olena Koval", { delay: 200 });
+    await search.pressSequentially("Olena");
+    await ann.page.getByText("A folder, from computer to computer").click();
+    await card(boris, "Files receiving request").waitFor();
+    await boris.page.keyboard.type(" Koval");
     assert.equal(await search.inputValue(), "Olena Koval");
   });
 
