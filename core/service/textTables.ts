@@ -5,9 +5,14 @@ import { myReplace } from "./text.ts";
 
 type Texts = Record<string, string>;
 
-/** Texts of the host itself: its numbered errors and the tray menu. English until the page sets a language. */
-let errors = load("hosttextsource/en.errors") ?? {};
-let system = load("hosttextsource/en.system") ?? {};
+/**
+ * Texts of the host itself: its numbered errors and the tray menu. English until the page sets a language. Loaded on
+ * first use, because the start of the program would have to wait for them.
+ */
+let errors: Texts | undefined;
+let system: Texts | undefined;
+const errorTexts = (): Texts => (errors ??= load("hosttextsource/en.errors") ?? {});
+const systemTexts = (): Texts => (system ??= load("hosttextsource/en.system") ?? {});
 /** Texts of the chat server's errors for the log. The page has its own. */
 let serverErrors: Texts | undefined;
 
@@ -20,10 +25,10 @@ export function loadTexts(language: string): boolean {
 }
 
 /** Returns a text of the tray menu. */
-export const ovLang = (id: number): string => system[id] ?? "";
+export const ovLang = (id: number): string => systemTexts()[id] ?? "";
 
 /** Returns the text of a numbered error of the host, with its parameters inserted. */
-export const ovError = (id: number, params: unknown): string => myReplace(errors[id] ?? "", params);
+export const ovError = (id: number, params: unknown): string => myReplace(errorTexts()[id] ?? "", params);
 
 /** SQLite's error code for a full disk. */
 const sqliteFull = 13;
@@ -32,7 +37,7 @@ const sqliteFull = 13;
 export function causeText(failure: unknown): string {
   for (let cause = failure; cause instanceof Error; cause = cause.cause) {
     const { code = "", errcode } = cause as NodeJS.ErrnoException & { errcode?: number };
-    const text = errors[errcode === sqliteFull ? "ENOSPC" : code];
+    const text = errorTexts()[errcode === sqliteFull ? "ENOSPC" : code];
     if (text) return text;
   }
   return messageOf(failure);
