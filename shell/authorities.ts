@@ -1,4 +1,3 @@
-import { hash } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
@@ -34,10 +33,14 @@ export function trustAuthorities(dataFolder: string): void {
     // In one transaction, because otherwise each statement would wait for the disk.
     database.exec(`BEGIN; CREATE TABLE IF NOT EXISTS certificates(${columns})`);
     const forget = database.prepare("DELETE FROM certificates WHERE sha256hash_hex = ?");
-    for (const { hash } of database.prepare("SELECT sha256hash_hex AS hash FROM certificates").all())
-      if (!certificates.delete(String(hash))) forget.run(String(hash));
+    const stored = database.prepare("SELECT sha256hash_hex AS hash, lower(hex(der_cert)) AS content FROM certificates");
+    for (const { hash, content } of stored.all()) if (!certificates.delete(String(content))) forget.run(String(hash));
     const add = database.prepare("INSERT INTO certificates VALUES (?, ?, ?)");
-    for (const [hash, content] of certificates) add.run(hash, content, trusted);
+    for (const content of certificates) {
+      const bytes = Buffer.from(content, "hex");
+      // Loaded for new certificates only, because an import would delay every start.
+      add.run(process.getBuiltinModule("node:crypto").hash("sha256", bytes), bytes, trusted);
+    }
     database.exec("COMMIT");
   } catch (fault) {
     // Without them, the browser still shows everything except pages from servers with such certificates.
@@ -45,8 +48,8 @@ export function trustAuthorities(dataFolder: string): void {
   }
 }
 
-/** Returns the certificates by hash. */
-function readAuthorities(ownFile: string): Map<string, Buffer> {
+/** Returns the certificates as hexadecimal text. */
+function readAuthorities(ownFile: string): Set<string> {
   const folders = process.platform === "linux" ? systemFolders.filter((folder) => existsSync(folder)) : [];
   const files = folders.flatMap((folder) =>
     readdirSync(folder, { recursive: true, withFileTypes: true })
@@ -54,19 +57,19 @@ function readAuthorities(ownFile: string): Map<string, Buffer> {
       .map(({ parentPath, name }) => join(parentPath, name)),
   );
   if (existsSync(ownFile)) files.push(ownFile);
-  return new Map(files.flatMap(certificatesIn));
+  return new Set(files.flatMap(certificatesIn));
 }
 
 /**
  * Returns the certificates in a file, which is either binary or text with one or more of them. They aren't checked
  * here, which would slow down every start: the browser does it and ignores invalid ones.
  */
-function certificatesIn(path: string): [hash: string, content: Buffer][] {
+function certificatesIn(path: string): string[] {
   try {
     const file = readFileSync(path);
     const texts = file.toString("latin1").match(/(?<=-----BEGIN CERTIFICATE-----).+?(?=-----END)/gs);
     const contents = texts?.map((text) => Buffer.from(text, "base64")) ?? [file];
-    return contents.map((content) => [hash("sha256", content), content]);
+    return contents.map((content) => content.toString("hex"));
   } catch (fault) {
     record("authority refused", path, String(fault));
     return [];

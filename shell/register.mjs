@@ -17,9 +17,11 @@ const shell = new URL("./electron.ts", import.meta.url).href;
 registerHooks({
   resolve(specifier, context, next) {
     if (specifier === "electron") return { url: shell, shortCircuit: true };
-    // The client's own imports contain the exact file name. Searching for each file would take longer than loading it.
+    // The client's own imports contain the exact file name. Searching for each file and its format would take longer than
+    // loading it.
     if (context.parentURL && specifier.endsWith(".ts")) {
-      return { url: new URL(specifier, context.parentURL).href, shortCircuit: true };
+      const { href: url } = new URL(specifier, context.parentURL);
+      return { url, format: "module-typescript", shortCircuit: true };
     }
     return next(specifier, context);
   },
