@@ -145,6 +145,26 @@ test("returns texts sent on a dead connection", async (t) => {
       assert.equal(state, CMD.userStates.online);
     });
   }
+
+  await step(t, "logs out before a lost change is sent again", async () => {
+    server.lose(CMD.cs_set_state);
+    server.lose(CMD.cs_ping2, 9);
+    await ann.page.locator("#ownHead").click();
+    await ann.page.getByRole("menuitem", { name: "Away" }).click();
+    const leaving = Promise.withResolvers<void>();
+    let left: Promise<void> | undefined;
+    await reconnect(ann, () => {
+      server.cut();
+      server.faults.clear();
+      server.delay(CMD.cs_get_private_dialogs, () => leaving.promise);
+      // The list of dialogs arrives during the logout.
+      left = server.lose(CMD.cs_quit);
+    });
+    await ann.page.evaluate(() => void ovComponents.root.$broadcast("logoutUser"));
+    await left;
+    leaving.resolve();
+    await ann.page.locator("#loginField").waitFor();
+  });
 });
 
 test("loses no keystroke if the connection breaks while typing", async () => {

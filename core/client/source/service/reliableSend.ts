@@ -38,7 +38,7 @@ const unread = new Set<{ root: RootScope; send: () => void; user: string; sessio
  */
 export function sendReliably(root: RootScope, send: () => void): void {
   // A lost command must not overtake this one, which may replace it.
-  if (ovConst.LoggedIn) resendLost();
+  resendLost();
   transmit(root, send);
 }
 
@@ -54,11 +54,13 @@ function transmit(root: RootScope, send: () => void): void {
   setTimeout(() => setTimeout(stopWaiting, ackTimeoutMs), ackTimeoutMs);
   send();
   // The server reads commands in order, so its pong acknowledges everything before it.
-  root.SendCMDToServer([CMD.cs_ping2, ovConst.SessionID, forget]);
+  if (session) root.SendCMDToServer([CMD.cs_ping2, ovConst.SessionID, forget]);
 }
 
 function resendLost(): void {
-  for (const command of unread) {
+  if (!ovConst.LoggedIn) return;
+  // A copy, because sending adds to the list.
+  for (const command of [...unread]) {
     if (command.session === ovConst.SessionID) continue;
     unread.delete(command);
     if (command.user === userKey()) transmit(command.root, command.send);
