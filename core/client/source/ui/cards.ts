@@ -38,8 +38,8 @@ let list: HTMLElement | undefined;
 
 /**
  * Returns the element with all cards, the newest first. The chat window places it at the end of the left column. There
- * the lists end above it, but only after a second, and once the pointer rests: until then, clicks pass through new
- * cards to the rows behind them. Before the login, the cards stand over the page.
+ * the lists end above it, but only after half a second, and once the pointer rests. For that half second, clicks pass
+ * through new cards to the rows behind them. Before the login, the cards stand over the page.
  */
 export function cardList(): HTMLElement {
   if (list) return list;
@@ -48,7 +48,7 @@ export function cardList(): HTMLElement {
   room.append(cards);
   const makeRoom = scheduleIdleDraw(() => {
     room.style.height = `${cards.offsetHeight}px`;
-  }, 1000);
+  });
   new ResizeObserver(makeRoom).observe(cards);
   document.body.append(room);
   list = room;

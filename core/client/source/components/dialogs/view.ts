@@ -114,7 +114,7 @@ function groups(drawing: Drawing): TemplateResult {
   const share = (ratio: number, length: number) => {
     const isAlone = !open.conf || !open.priv || !(lengths.conf || lengths.priv);
     if (isAlone) return "";
-    if (!length) return "flex: none";
+    if (!length) return "flex: 0 1 auto";
     return `flex-grow: ${Math.max(ratio * 100, 1)}; max-height: ${groupHeadHeight + length * rowHeight + listEnd}px`;
   };
   const group = () => document.getElementById("arcChannelsListDialogs");
