@@ -31,6 +31,11 @@ export interface BrowserSettings {
 export class Browser extends EventEmitter {
   readonly exited: Promise<void>;
   readonly pid: number | undefined;
+  /**
+   * Called if the user opens a link in a new tab: embedded pages have the browser's own menu. Set by the first window,
+   * because only that one opens links.
+   */
+  openLink?: (address: string) => void;
   /** The end of its output on stderr. */
   lastOutput = "";
   readonly #process: ChildProcess;

@@ -74,6 +74,7 @@ export class WebContents extends EventEmitter {
         this.emit("did-fail-load", {}, -2, "The page could not be loaded", frame.unreachableUrl, true);
       }
     });
+    browser.openLink ??= (address) => this.#handleMessage(["open", address, ""]);
     await Promise.all([
       browser.send("Page.enable", {}, page),
       browser.send("Runtime.enable", undefined, page),

@@ -56,10 +56,15 @@ export async function openPage(address: string, bounds: BrowserSettings["bounds"
       opening.resolve(page);
       return;
     }
+    // Workers and frames have to run. So does a window that an embedded page has opened: if it were closed while it
+    // waits, that page could ignore the mouse from then on.
+    if (type !== "page" || openerFrameId)
+      void browser.send("Runtime.runIfWaitingForDebugger", undefined, sessionId).catch(() => {});
     // The page asks the host instead of opening windows. Any others are closed before their scripts run: the browser's
     // settings, and links and files that were dropped on a field. A file there could read all others.
-    if (type === "page") void browser.send("Target.closeTarget", { targetId: target }).catch(() => {});
-    else void browser.send("Runtime.runIfWaitingForDebugger", undefined, sessionId).catch(() => {});
+    if (type !== "page") return;
+    void browser.send("Target.closeTarget", { targetId: target }).catch(() => {});
+    if (url) browser.openLink?.(url);
   });
   return Promise.race([opened, ended]);
 }

@@ -167,6 +167,7 @@ test("runs nothing of a file that is dropped on an embedded page", async (t) => 
   // Other ways to a page that the host didn't open.
   const browser = await context.browser()!.newBrowserCDPSession();
   await browser.send("Target.createTarget", { url: pathToFileURL(report).href });
+  await waitForEvent(client, "open", pathToFileURL(report).href);
   await until("one page", async () => {
     const { targetInfos } = await browser.send("Target.getTargets");
     return targetInfos.filter(({ type }) => type === "page").length === 1;
