@@ -474,6 +474,10 @@ test("recovers pages from refusals, double keys and lost connections", async (t)
     await page.locator(".ov-profile-picture img").waitFor();
     await clearPicture();
     await page.getByText("Photo deleted").waitFor();
+    await page.waitForFunction(() => {
+      const picture = document.querySelector("#ownHead [class*=ChatAvatar]");
+      return picture && getComputedStyle(picture).backgroundImage === "none";
+    });
   });
 });
 

@@ -22,14 +22,14 @@ const kinds = ["jpg", "jpeg", "png"];
 export function profilePicture(root: RootScope, draw: () => void) {
   let shown: Picture | undefined;
 
-  function load(picture: Picture, loaded = () => {}): void {
+  function load(picture: Picture, loaded = (_checksum: number) => {}): void {
     root.SendCMDToServer([
       CMD.cs_get_uin_foto,
       ovConst.SessionID,
       picture.uin,
       ({ CRC32, Foto }) => {
         picture.address = CRC32 ? pictureAddress(Foto) : "";
-        loaded();
+        loaded(CRC32);
         draw();
       },
     ]);
@@ -61,7 +61,9 @@ export function profilePicture(root: RootScope, draw: () => void) {
       root.SendCMDToServer([CMD.cs_set_uin_foto, SessionID, address.slice(address.indexOf(",") + 1)]);
       // The server never answers this command, even if it refuses the picture. As it handles requests in order, the
       // picture that it returns next shows the result.
-      load(picture, () => {
+      load(picture, (Avatar) => {
+        // The server may only tell others of the change.
+        root.$broadcast("setAllUsersInfo", [[{ UIN: picture.uin, Avatar }], true]);
         // After a reconnect, this request is repeated before the picture is sent again.
         if (!address && !picture.address && SessionID === ovConst.SessionID) toast(ovService.Lang(554));
       });
