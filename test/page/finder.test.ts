@@ -19,7 +19,7 @@ test("highlights found words in messages, and restores them afterwards", async (
     page.evaluate(() => [...document.querySelectorAll(".messageText")].map((text) => text.innerHTML));
   await page.evaluate(() => {
     draw(
-      { Idx: 1, Msg: "aaa <b>world</b>, Привіт" },
+      { Idx: 1, Msg: "aaa <b>world</b>, Привіт İ" },
       { Idx: 2, Msg: "say HELLO 🙂 at http://hello.example/world?a=1&b=2" },
       { Idx: 3, Msg: "  two  blanks\r\nworldwide" },
     );
@@ -29,7 +29,7 @@ test("highlights found words in messages, and restores them afterwards", async (
   assert.deepEqual(await search("AA"), ["1 / 1", "aa"]);
   assert.deepEqual(await search(" hello  world"), ["1 / 5", "world", "HELLO", "hello", "world", "world"]);
   assert.equal((await search("hello  world "))[0], "2 / 5");
-  assert.deepEqual(await search("привіт b>"), ["1 / 3", "b>", "b>", "Привіт"]);
+  assert.deepEqual(await search("привіт b> İ"), ["1 / 4", "b>", "b>", "Привіт", "İ"]);
   assert.deepEqual(await search("world orldwi &"), ["1 / 4", "world", "world", "&", "worldwi"]);
   assert.deepEqual(await search("(a|"), ["0"]);
   assert.deepEqual(await search("  "), ["0"]);

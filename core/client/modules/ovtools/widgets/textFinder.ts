@@ -34,7 +34,8 @@ export class OvTextFinder {
     }
     this.clear();
     this.#text = text;
-    const words = text.split(/\s+/).map((word) => new RegExp(word.replace(/\W/gu, escapeCharacter), "giu"));
+    // Not from the lower-case text, in which "İ" is two characters that don't match it.
+    const words = searched.trim().split(/\s+/).map(patternOf);
     for (const node of [...container.querySelectorAll(".messageText")].flatMap(ownText)) {
       // Backwards, so that the remaining offsets stay valid while the text node is split.
       for (const range of rangesOf(node.data, words).reverse()) highlight(node, range);
@@ -63,6 +64,7 @@ export class OvTextFinder {
   }
 }
 
+const patternOf = (word: string) => new RegExp(word.replace(/\W/gu, escapeCharacter), "giu");
 const escapeCharacter = (sign: string) => `\\u{${(sign.codePointAt(0) as number).toString(16)}}`;
 
 /** Returns the text nodes of the message itself and of its links, but not those of quotes, tables and files. */
