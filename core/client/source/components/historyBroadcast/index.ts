@@ -106,7 +106,7 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
         root.$broadcast("OpenPrivate", [recipient.UIN]);
       }}
     >
-      ${personItem(recipient)}
+      ${personItem(recipient)}<span class="ov-item-time">${recipient.UIN}</span>
     </button>`;
   }
 
