@@ -125,6 +125,9 @@ export function post(hub: Hub, dialog: Dialog, author: number, type: number, tex
   return message;
 }
 
+/** Has a dialog with everybody, but isn't in the directory. */
+const ROBOT = { uin: 0, state: CMD.userStates.online, presence: CMD.userStates.online };
+
 function deliver(hub: Hub, dialog: Dialog, message: Message): void {
   const { store } = hub;
   const { author, type, text } = message;
@@ -134,8 +137,8 @@ function deliver(hub: Hub, dialog: Dialog, message: Message): void {
     return;
   }
   const other = dialog.low === author ? dialog.high : dialog.low;
-  const [from, to] = [personOf(store, author), personOf(store, other ?? 0)];
-  if (!from || !to) return;
+  const [from, to = ROBOT] = [personOf(store, author), personOf(store, other ?? 0)];
+  if (!from) return;
   store.run("UPDATE members SET listed = 1 WHERE dialog = ?", dialog.id);
   for (const uin of new Set([from.uin, to.uin])) {
     hub.tell([uin], CMD.sc_private, {
