@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { setTimeout as wait } from "node:timers/promises";
 import { startHost } from "../../test/e2e/fixtures/client.ts";
 import type { Benchmark } from "./benchmark.ts";
@@ -16,8 +17,10 @@ async function timeOfClient(home: string): Promise<number> {
   return time;
 }
 
+/** The client can't start the browser before Node.js runs. */
 async function timeOfEmptyPage(folder: string): Promise<number> {
   const start = Date.now();
+  spawnSync(process.execPath, ["-e", ""]);
   const { browser, painted } = await openEmptyPage(folder);
   await close(browser);
   return painted - start;
@@ -25,7 +28,7 @@ async function timeOfEmptyPage(folder: string): Promise<number> {
 
 export const benchmark: Benchmark = {
   name: "start to a usable login form",
-  against: "the browser opening an empty page",
+  against: "bare Node.js, then the browser opening an empty page",
   limit: 1.5,
   async measure() {
     using folder = temporaryFolder();
