@@ -146,14 +146,9 @@ test("shows all messages in order if the first page was lost", async () => {
   talk(80);
   server.delay(CMD.cs_sync_private_history, 100);
   await page.event("sortDialogsList");
-  await historyOf(boris);
+  await page.until(() => frame().length === 85, frame);
   assert.deepEqual(frame(), range(61, 145));
 });
-
-/** Resolves when no history request of the private dialog is pending. */
-function historyOf(uin: number): Promise<void> {
-  return new Promise((done) => root.$broadcast("afterHistory", [uin, "UIN", done]));
-}
 
 /** Returns the private dialog from the model. */
 function dialogWith(uin: number): PrivateDialog | null | undefined {
@@ -195,7 +190,7 @@ test("counts a missed call as unread, but not an answered one", async () => {
   server.say("boris", "ann", "1");
   await page.login(server, "ann");
   await openPrivate(UINFrom);
-  await historyOf(UINFrom);
+  await page.until(() => page.frames.get(`UIN-${UINFrom}`)?.length === 1);
   root.SetPrivate(-1);
   const marks = () => marksOf(server.hub.store, privateDialog(server.hub.store, UINTo, UINFrom).id, UINTo);
   call(12);

@@ -97,8 +97,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** History that arrived without a pending request. */
     drawHistoryMessages(history: ServerMessages[typeof CMD.sc_sync_private_history]): void;
     onConfHistory(history: ServerMessages[typeof CMD.sc_channel_history_messages]): void;
-    /** Calls `done` when no history request of the dialog is pending, so that all missed messages are loaded. */
-    afterHistory(id: number, type: DialogType, done: () => void): void;
     /**
      * Removes all but the newest `keep` messages from the window. With `clearWindow` they don't return when the dialog
      * is opened again.

@@ -106,9 +106,6 @@ export function ovDialogsList(root: RootScope): void {
   );
   root.$on("drawHistoryMessages", (_event, [history]) => privates.messages.onHistory(history));
   root.$on("onConfHistory", (_event, [history]) => conferences.messages.onHistory(history));
-  root.$on("afterHistory", (_event, [id, type, done]) => {
-    void (type === "UID" ? conferences : privates).get(id)?.messages.idle().then(done);
-  });
   root.$on("clearPrivHistory", (_event, [uin, keep, clearWindow]) =>
     privates.get(uin)?.messages.clear(privates.getLastIdx(uin), keep, clearWindow),
   );
