@@ -17,6 +17,7 @@ test("allows requests only to the chat server and a few known hosts", () => {
     ["http://chat.firm.evil.org/", "chat.firm", true, false],
     ["https://dl.google.com/edgedl/chrome/dict/en.bdic", "", false, true],
     ["https://dl.google.com/other", "", false, false],
+    ["http://dl.google.com/edgedl/chrome/dict/en.bdic", "", false, false],
     ["https://platform.twitter.com/widgets.js", "", false, false],
     ["https://platform.twitter.com/widgets.js", "", true, true],
     ["https://nottwitter.com/", "", true, false],
