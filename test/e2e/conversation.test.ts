@@ -312,6 +312,19 @@ test("adds older messages once, above the visible ones", async (t) => {
     assert.ok(before && after && Math.abs(after.y - before.y) < 60, `From ${before?.y} to ${after?.y}`);
   });
 
+  await step(t, "stays in place when the next part of a long text is drawn", async () => {
+    await page.locator("#scrollDownButton").click();
+    server.say("boris", "ann", "word ".repeat(5000));
+    const more = message(ann, "word word").locator(".ov-more");
+    await more.click();
+    await page.locator("#scrollDownButton").waitFor();
+    const before = await more.boundingBox();
+    await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "Settings" }]));
+    await page.locator("#ChatFrame").waitFor({ state: "hidden" });
+    await open(ann, BORIS);
+    assert.deepEqual(await more.boundingBox(), before);
+  });
+
   await step(t, "keeps a cleared dialog empty", async () => {
     await page.locator("#btnTopContextMenu").click();
     await page.getByRole("menuitem", { name: "Clear chat window" }).click();

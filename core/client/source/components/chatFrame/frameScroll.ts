@@ -201,6 +201,13 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
       // Wheel and mouse events alone would miss scrolling by keys and by the browser.
       frame.element.onscroll ??= () => onScroll(frame);
       frame.element.onmousedown = onMouseDown;
+      frame.element.onclick = ({ target }) => {
+        // This button draws the next part of a long text. The user reads on there, not at the new end.
+        if (!(target as Element).matches(".ov-more")) return;
+        setFollowing(false);
+        // Once the part is drawn, because the anchor is relative to the height of the message.
+        setTimeout(saveAnchor, 0, frame);
+      };
     },
     toEnd,
     requestOlder: () => conversation.frame && onScroll(conversation.frame, true),

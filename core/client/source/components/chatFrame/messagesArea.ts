@@ -169,6 +169,7 @@ export function messagesArea(conversation: Conversation): MessagesArea {
           aria-label=${ovService.Lang(711)}
           ?hidden=${scroll.isFollowing || !conversation.dialog}
           @click=${scrollDown}
+          @wheel=${({ deltaY }: WheelEvent) => conversation.frame?.element.scrollBy(0, deltaY)}
         >
           ${icon("angle-down")}
         </button>
