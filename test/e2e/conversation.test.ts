@@ -276,8 +276,11 @@ test("adds older messages once, above the visible ones", async (t) => {
     server.say("boris", "ann", "Still here?");
     await message(ann, "Still here?").waitFor();
     await page.waitForFunction(atEnd);
-    // A resize during the scroll doesn't lead back.
-    await Promise.all([page.keyboard.press("PageUp"), page.setViewportSize({ width: 1000, height: 410 })]);
+    // Resizes during the scroll don't lead back.
+    const resize = async () => {
+      for (const height of [410, 420, 430]) await page.setViewportSize({ width: 1000, height });
+    };
+    await Promise.all([page.keyboard.press("PageUp"), resize()]);
     await page.locator("#scrollDownButton").waitFor();
   });
 

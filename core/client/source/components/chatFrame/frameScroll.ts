@@ -59,9 +59,13 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     conversation.draw();
   }
 
-  /** Removed messages or a larger window can bring the end into view without a scroll event. */
-  function checkEnd(frame: MessageFrame): void {
-    if (!isFollowing && restOf(frame) < atEndPx) setFollowing(true);
+  /**
+   * Removed messages or a larger window can bring the end into view without a scroll event. While the user scrolls up,
+   * it may only be in view because the scroll has just begun.
+   */
+  function checkEnd(): void {
+    const { frame, isVisible } = conversation;
+    if (frame && isVisible && !isFollowing && !pauseTimer && restOf(frame) < atEndPx) setFollowing(true);
   }
 
   function saveAnchor(frame: MessageFrame): void {
@@ -88,6 +92,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     pauseTimer = setTimeout(() => {
       if (isMouseDown()) return pauseFollowing();
       pauseTimer = undefined;
+      checkEnd();
       if (hasNewMessages && isFollowing) toEnd(true);
       hasNewMessages = false;
     }, wheelScrollMs);
@@ -103,9 +108,9 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
 
   /** Called when the frame was scrolled, or the user has tried to scroll it. */
   function onScroll(frame: MessageFrame, wantsOlder = false): void {
+    if (wantsOlder) pauseFollowing();
     // A resize also moves the messages. `onResize` runs next and handles that.
     if (frame !== conversation.frame || !frame.isShown || size !== sizeOf(frame)) return;
-    if (wantsOlder) pauseFollowing();
     const { scrollTop, scrollHeight, clientHeight } = frame.element;
     const isDragged = isOnScrollBar && isMouseDown();
     // The scroll bar ends at the last message that is laid out. A user who drags it there wants the newest message.
@@ -154,13 +159,13 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     // Rewrapped lines would push the message that is being read out of view. While the user scrolls up, setting the
     // position would stop that.
     else if (!pauseTimer) frame.restoreAnchor();
-    checkEnd(frame);
+    checkEnd();
   };
   renderer.scrollDown = (id, { smooth = false } = {}) => {
     const frame = frames.get(id, true);
     if (!frame) return;
     if (conversation.isVisible && frame === conversation.frame) {
-      checkEnd(frame);
+      checkEnd();
       if (!pauseTimer && isMouseDown()) pauseFollowing();
       if (pauseTimer) hasNewMessages = true;
       else if (isFollowing) moveToEnd(frame, smooth);
