@@ -328,6 +328,16 @@ test("adds older messages once, above the visible ones", async (t) => {
     assert.deepEqual(await more.boundingBox(), before);
   });
 
+  await step(t, "stays a little above the end", async () => {
+    await page.locator("#scrollDownButton").click();
+    await page.waitForFunction(atEnd);
+    await page.locator(".ov-frame:not([data-away])").hover();
+    await page.mouse.wheel(0, -100);
+    // After a scroll down, the last pixels follow within this time.
+    await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 1500)));
+    assert.equal(await page.evaluate(atEnd), false);
+  });
+
   await step(t, "keeps a cleared dialog empty", async () => {
     await page.locator("#btnTopContextMenu").click();
     await page.getByRole("menuitem", { name: "Clear chat window" }).click();

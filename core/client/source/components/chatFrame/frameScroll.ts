@@ -124,12 +124,14 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     // When messages are removed, the frame scrolls up without the user, and is at its end.
     const isShortened = scrollHeight < lastHeight && distance < atEndPx;
     const isUp = scrollTop < lastTop && !isShortened;
+    // The scroll event after a wheel event may report the same position, and so no direction.
+    const hasMoved = scrollTop !== lastTop;
     if (isUp && distance > nearEndPx) setFollowing(false);
     // On the way up nothing changes near the end: after a key, the frame no longer follows (see `turnPage`).
-    if (!isUp && scrollTop !== lastTop && distance <= nearEndPx) setFollowing(true);
+    if (!isUp && hasMoved && distance <= nearEndPx) setFollowing(true);
     saveAnchor(frame);
-    clearTimeout(snapTimer);
-    if (!isUp && distance > 0 && distance <= nearEndPx) {
+    if (wantsOlder || hasMoved) clearTimeout(snapTimer);
+    if (hasMoved && !isUp && distance > 0 && distance <= nearEndPx) {
       snapTimer = setTimeout(() => {
         if (pauseTimer) hasNewMessages = true;
         else if (isFollowing) toEnd(true);
