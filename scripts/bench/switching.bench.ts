@@ -21,6 +21,9 @@ export const benchmark: Benchmark = {
     // More messages arrive while both dialogs are open, because that is how long conversations build up.
     await Promise.all(["boris", "olena"].map((login) => server.flood(login, "ann", 1000, 250)));
     await page.waitForTimeout(1000);
+    // After a first short message, the page has more elements that style rules look for.
+    await page.evaluate(() => void ovComponents.root.$broadcast("shortErrorMsg", ["Not saved"]));
+    await page.locator("vaadin-notification-card").waitFor();
     const times = await page.evaluate(async (rows) => {
       const frame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
       const times: number[] = [];
