@@ -133,13 +133,27 @@ function watchNewWindows(tell: Tell): void {
   };
   const openLink = (event: MouseEvent): void => {
     const link = event.composedPath().find((part) => part instanceof HTMLAnchorElement);
-    const opensWindow = link && (event.button === 1 || event.ctrlKey || event.shiftKey || link.target === "_blank");
+    const opensWindow = link && (event.button === 1 || event.ctrlKey || event.shiftKey || isNewWindow(link.target));
     if (event.defaultPrevented || !opensWindow || !link.href || event.button === 2) return;
     event.preventDefault();
     tell("open", link.href, link.target);
   };
   addEventListener("click", openLink);
   addEventListener("auxclick", openLink);
+}
+
+/** Whether a link with this target opens a new window, because no frame has that name. */
+function isNewWindow(target: string): boolean {
+  if (!target || /^_(?:self|parent|top)$/i.test(target)) return false;
+  const hasFrame = (page: Window): boolean => {
+    try {
+      if (page.name === target) return true;
+    } catch {
+      // Pages from other hosts hide their names, but not their frames.
+    }
+    return Array.from({ length: page.length }, (_, index) => page[index] as Window).some(hasFrame);
+  };
+  return !hasFrame(window.top ?? window);
 }
 
 /**

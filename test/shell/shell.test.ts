@@ -98,9 +98,10 @@ test("limits embedded pages to opening links", async () => {
   const server = createServer((_request, response) => {
     response.setHeader("Content-Type", "text/html");
     response.end(`<a href="/rules" target="_blank">Rules</a> <a href="http://example.org/">Supplier</a> <a href="/next">Next</a>
+      <a href="/terms" target="terms">Terms</a> <a href="about:blank" target="part">Part</a> <iframe name="part"></iframe>
       <script>
         setTimeout(open, 100, "/advert");
-        onclick = ({ target }) => target.target && open("/advert");
+        onclick = ({ target }) => { if (target.target === "_blank") open("/advert"); };
         onbeforeunload = () => "Not saved";
       </script>`);
   });
@@ -114,6 +115,10 @@ test("limits embedded pages to opening links", async () => {
   await link.evaluate(() => new Promise((resolve) => setTimeout(resolve, 200)));
   await link.click();
   await waitForEvent(client, "open", `${address}rules`);
+  // A named window, and a frame with a name.
+  await client.page.frameLocator("iframe").getByText("Part").click();
+  await client.page.frameLocator("iframe").getByText("Terms").click();
+  await waitForEvent(client, "open", `${address}terms`);
   await client.page.frameLocator("iframe").getByText("Supplier").click();
   await waitForEvent(client, "open", "http://example.org/");
   // The embedded page's own prompt is left to the browser.
@@ -122,7 +127,7 @@ test("limits embedded pages to opening links", async () => {
   await (await asked).dismiss();
   await leaving;
   // The click allowed only one new window, and that was the link.
-  assert.doesNotMatch(await client.page.evaluate(() => JSON.stringify(events)), /advert/);
+  assert.doesNotMatch(await client.page.evaluate(() => JSON.stringify(events)), /advert|blank/);
   const isLeftToBrowser = await link.evaluate((link) => {
     const options = { bubbles: true, cancelable: true };
     const key = new KeyboardEvent("keydown", { code: "F5", ...options });
