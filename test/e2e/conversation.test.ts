@@ -175,6 +175,23 @@ test("adds older messages once, above the visible ones", async (t) => {
     const frame = document.querySelector(".ov-frame:not([data-away])") as HTMLElement;
     return frame.scrollHeight - frame.scrollTop - frame.clientHeight < 2;
   };
+  /** After a scroll down, the last pixels follow within this time. */
+  const snapped = () => page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 1500)));
+
+  await step(t, "stays above the end when older messages are added", async () => {
+    const { width, height } = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+    const frame = page.locator(".ov-frame:not([data-away])");
+    // Almost all messages fit into the view.
+    const hidden = await frame.evaluate(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight);
+    await page.setViewportSize({ width, height: height + hidden - 100 });
+    await page.waitForFunction(atEnd);
+    const count = await messages(ann).count();
+    await page.mouse.wheel(0, -100);
+    await page.waitForFunction((count) => document.querySelectorAll(".msgWrap").length > count, count);
+    await snapped();
+    assert.equal(await page.evaluate(atEnd), false);
+    await page.setViewportSize({ width, height });
+  });
 
   await step(t, "adds older messages above the visible ones", async () => {
     const first = message(ann, "number 1.");
@@ -331,10 +348,19 @@ test("adds older messages once, above the visible ones", async (t) => {
   await step(t, "stays a little above the end", async () => {
     await page.locator("#scrollDownButton").click();
     await page.waitForFunction(atEnd);
-    await page.locator(".ov-frame:not([data-away])").hover();
-    await page.mouse.wheel(0, -100);
-    // After a scroll down, the last pixels follow within this time.
-    await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 1500)));
+    server.say("boris", "ann", "A short one");
+    await message(ann, "A short one").waitFor();
+    await page.waitForFunction(atEnd);
+    const frame = page.locator(".ov-frame:not([data-away])");
+    await frame.hover();
+    // As with the scroll bar.
+    await causeEvent(ann, "mousedown", () => page.mouse.down());
+    await frame.evaluate((element) => element.scrollBy(0, -50));
+    await page.mouse.up();
+    await snapped();
+    assert.equal(await page.evaluate(atEnd), false);
+    await page.mouse.wheel(0, -50);
+    await snapped();
     assert.equal(await page.evaluate(atEnd), false);
   });
 

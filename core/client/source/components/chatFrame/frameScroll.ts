@@ -36,6 +36,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   let isFollowing = true;
   let lastTop = 0;
   let lastHeight = 0;
+  let firstItem: Element | null = null;
   let size = "";
   let snapTimer: ReturnType<typeof setTimeout> | undefined;
   /**
@@ -71,6 +72,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   function saveAnchor(frame: MessageFrame): void {
     lastTop = frame.element.scrollTop;
     lastHeight = frame.element.scrollHeight;
+    firstItem = frame.container.firstElementChild;
     size = sizeOf(frame);
     frame.anchor = isFollowing ? undefined : firstLineInView(frame);
   }
@@ -121,17 +123,20 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     // During a drag, a new layout would move the end of the scroll bar away from the mouse.
     if (!isDragged) collapseDistant(frame);
     const distance = restOf(frame);
+    if (distance < atEndPx) scrollingElement = undefined;
     // When messages are removed, the frame scrolls up without the user, and is at its end.
     const isShortened = scrollHeight < lastHeight && distance < atEndPx;
     const isUp = scrollTop < lastTop && !isShortened;
+    // Older messages that are inserted above move the others down without the user.
+    const isShifted = scrollTop > lastTop && frame.container.firstElementChild !== firstItem;
     // The scroll event after a wheel event may report the same position, and so no direction.
-    const hasMoved = scrollTop !== lastTop;
+    const isDown = scrollTop !== lastTop && !isUp && !isShifted;
     if (isUp && distance > nearEndPx) setFollowing(false);
     // On the way up nothing changes near the end: after a key, the frame no longer follows (see `turnPage`).
-    if (!isUp && hasMoved && distance <= nearEndPx) setFollowing(true);
+    if (isDown && distance <= nearEndPx) setFollowing(true);
     saveAnchor(frame);
-    if (wantsOlder || hasMoved) clearTimeout(snapTimer);
-    if (hasMoved && !isUp && distance > 0 && distance <= nearEndPx) {
+    if (wantsOlder || isUp || isDown) clearTimeout(snapTimer);
+    if (isDown && distance > 0 && distance <= nearEndPx) {
       snapTimer = setTimeout(() => {
         if (pauseTimer) hasNewMessages = true;
         else if (isFollowing) toEnd(true);
