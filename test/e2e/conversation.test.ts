@@ -364,6 +364,26 @@ test("adds older messages once, above the visible ones", async (t) => {
     assert.equal(await page.evaluate(atEnd), false);
   });
 
+  await step(t, "marks messages as read once they are in view", async () => {
+    const unread = page.locator(`#dUIN-${server.uin("boris")} .ov-badge`);
+    await page.mouse.wheel(0, -500);
+    await page.locator("#scrollDownButton").waitFor();
+    for (const text of ["One more", "And another", "The last one"]) server.say("boris", "ann", text);
+    await unread.waitFor();
+    await message(ann, "The last one").waitFor();
+    // Messages that arrive during a scroll are shown after it, if the end is near then.
+    await snapped();
+    const frame = page.locator(".ov-frame:not([data-away])");
+    const rest = await frame.evaluate((frame) => frame.scrollHeight - frame.scrollTop - frame.clientHeight);
+    await page.mouse.wheel(0, rest - 100);
+    await page.locator("#scrollDownButton").waitFor({ state: "hidden" });
+    await page.mouse.wheel(0, -15);
+    await snapped();
+    assert.equal(await unread.count(), 1);
+    await page.mouse.wheel(0, 200);
+    await unread.waitFor({ state: "detached" });
+  });
+
   await step(t, "keeps a cleared dialog empty", async () => {
     await page.locator("#btnTopContextMenu").click();
     await page.getByRole("menuitem", { name: "Clear chat window" }).click();

@@ -163,9 +163,14 @@ test("lays out few messages far back, and shows all on the way down", async () =
   server.say("boris", "ann", "word 702.");
   await message(ann, "word 1.").waitFor({ state: "detached" });
   await climb();
+  server.say("boris", "ann", "word 703.");
+  await unread.waitFor();
+  // Until the wheel has come to rest.
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 500)));
   await page.locator("#scrollDownButton").click();
   await page.locator("#scrollDownButton").waitFor({ state: "hidden" });
-  assert.ok(await message(ann, "word 702.").isVisible());
+  await unread.waitFor({ state: "detached" });
+  assert.ok(await message(ann, "word 703.").isVisible());
   assert.ok((await messages(ann).count()) <= 200);
 
   // So does dragging the scroll bar from top to bottom.
@@ -178,6 +183,6 @@ test("lays out few messages far back, and shows all on the way down", async () =
   await page.mouse.move(x + width - 5, y + 20); // below its arrow
   await page.mouse.down();
   await page.mouse.move(x + width - 5, y + height, { steps: 30 });
-  await message(ann, "word 702.").waitFor();
+  await message(ann, "word 703.").waitFor();
   await page.mouse.up();
 });

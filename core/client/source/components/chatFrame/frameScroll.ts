@@ -54,7 +54,9 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     isFolded ? Number.POSITIVE_INFINITY : element.scrollHeight - element.scrollTop - element.clientHeight;
 
   function setFollowing(now: boolean): void {
-    if (conversation.dialog) setEndVisible(conversation.root, conversation.dialog.id, now);
+    const { root, dialog, frame } = conversation;
+    // The messages below the view count as read once the end has been scrolled into view.
+    if (dialog && frame && (!now || restOf(frame) < atEndPx)) setEndVisible(root, dialog.id, now);
     if (now === isFollowing) return;
     isFollowing = now;
     conversation.draw();
@@ -66,7 +68,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
    */
   function checkEnd(): void {
     const { frame, isVisible } = conversation;
-    if (frame && isVisible && !isFollowing && !pauseTimer && restOf(frame) < atEndPx) setFollowing(true);
+    if (frame && isVisible && !pauseTimer && restOf(frame) < atEndPx) setFollowing(true);
   }
 
   function saveAnchor(frame: MessageFrame): void {
@@ -153,8 +155,8 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   function toEnd(smooth = false): void {
     const frame = conversation.frame;
     if (!frame) return;
-    setFollowing(true);
     moveToEnd(frame, smooth);
+    setFollowing(true);
   }
 
   // If all messages fit into the view, nothing scrolls, and only the wheel event shows that the user wants older ones.
@@ -206,9 +208,10 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
       for (const timer of [snapTimer, pauseTimer]) clearTimeout(timer);
       pauseTimer = undefined;
       hasNewMessages = false;
-      setFollowing(restOf(frame) <= nearEndPx);
+      const isNearEnd = restOf(frame) <= nearEndPx;
       // The dialog may have been hidden during a smooth scroll to its end.
-      if (isFollowing) moveToEnd(frame);
+      if (isNearEnd) moveToEnd(frame);
+      setFollowing(isNearEnd);
       saveAnchor(frame);
       // Wheel and mouse events alone would miss scrolling by keys and by the browser.
       frame.element.onscroll ??= () => onScroll(frame);
