@@ -101,7 +101,6 @@ test("limits embedded pages to opening links", async () => {
       <a href="/terms" target="terms">Terms</a> <a href="about:blank" target="part">Part</a> <iframe name="part"></iframe>
       <script>
         setTimeout(open, 100, "/advert");
-        onclick = ({ target }) => { if (target.target === "_blank") open("/advert"); };
         onbeforeunload = () => "Not saved";
       </script>`);
   });
@@ -113,6 +112,12 @@ test("limits embedded pages to opening links", async () => {
   const link = client.page.frameLocator("iframe").getByText("Rules");
   // This timer ends after that of the advert, which was set before it.
   await link.evaluate(() => new Promise((resolve) => setTimeout(resolve, 200)));
+  // The page's handler comes after that of the shell, whose scripts may be late on a busy machine.
+  const embedded = client.page.frame({ url: address });
+  await embedded?.waitForFunction(() => !String(window.open).includes("[native code]"));
+  await embedded?.evaluate(() => {
+    window.onclick = ({ target }) => void ((target as HTMLAnchorElement).target === "_blank" && open("/advert"));
+  });
   await link.click();
   await waitForEvent(client, "open", `${address}rules`);
   // A named window, and a frame with a name.
