@@ -113,9 +113,9 @@ test("limits embedded pages to opening links", async () => {
   // This timer ends after that of the advert, which was set before it.
   await link.evaluate(() => new Promise((resolve) => setTimeout(resolve, 200)));
   // The page's handler comes after that of the shell, whose scripts may be late on a busy machine.
-  const embedded = client.page.frame({ url: address });
-  await embedded?.waitForFunction(() => !String(window.open).includes("[native code]"));
-  await embedded?.evaluate(() => {
+  const embedded = client.page.frame({ url: address })!;
+  await embedded.waitForFunction(() => !String(window.open).includes("[native code]"));
+  await embedded.evaluate(() => {
     window.onclick = ({ target }) => void ((target as HTMLAnchorElement).target === "_blank" && open("/advert"));
   });
   await link.click();
