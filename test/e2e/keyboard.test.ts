@@ -168,6 +168,14 @@ test("keeps text for the clicked dialog while a slow server opens it", async (t)
     await holds(ann, "Hm");
   });
 
+  await step(t, "undoes nothing of another field", async () => {
+    await ann.page.keyboard.press("Alt+Shift+F");
+    await ann.page.keyboard.type("b");
+    for (const _time of [1, 2]) await ann.page.keyboard.press("Control+z");
+    await ann.page.keyboard.press("Escape");
+    await holds(ann, "Hm");
+  });
+
   await step(t, "shows the dialogs again after a cancelled search", async () => {
     await ann.page.keyboard.press("Alt+Shift+F");
     await ann.page.keyboard.type("bori");

@@ -8,6 +8,14 @@ export function isolateUndoHistory(input: HTMLTextAreaElement): () => void {
   const knownTexts = new Set<number>();
   let before = "";
 
+  // When everything in a field is undone, the browser goes on with the one before, even if that is hidden.
+  document.addEventListener("beforeinput", (event) => {
+    const { activeElement } = document;
+    const field = event.target as Element;
+    // A click on a message takes the focus from the input.
+    const isMeant = activeElement?.matches("input, textarea") ? activeElement === field : field.checkVisibility();
+    if (/^history/.test(event.inputType) && !isMeant) event.preventDefault();
+  });
   input.addEventListener("beforeinput", () => {
     before = input.value;
     knownTexts.add(hashOf(before));
