@@ -3,6 +3,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { readDeletion } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import type { DraftEdit, Drafts } from "../../service/outbox/drafts.ts";
 import type { MessageRelation } from "../../service/outbox/pendingMessages.ts";
+import { ovConst } from "../../service/ovConst.ts";
 import {
   type DrawnMessage,
   drawnMessage,
@@ -43,10 +44,22 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
   const { root, input, focus, draw } = conversation;
   let quoted: Quoted | undefined;
 
+  /** From now on, Esc discards the reply or edit, until something is opened after it, such as the main menu. */
+  function begin(begun: Quoted): void {
+    quoted = begun;
+    const onEscape = ({ target }: KeyboardEvent) => {
+      // A click on a message takes the focus from the input. From a button, the key only returns to the input.
+      if (target === input || target === document.body) discard();
+      focus();
+    };
+    const esc = { key: ovConst.keyCodes.esc, func: onEscape, lockPrev: true };
+    root.hotKeyDispatcher.addPreset("QuotedMessage", [esc], document);
+    draw();
+  }
+
   function open(kind: Quoted["kind"], message: DrawnMessage): void {
     close();
-    quoted = { kind, index: message.index, ...summary(root, message), message };
-    draw();
+    begin({ kind, index: message.index, ...summary(root, message), message });
   }
 
   function close(): void {
@@ -54,6 +67,7 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
     const wasEdit = quoted?.kind === "edit";
     if (quoted) draw();
     quoted = undefined;
+    root.hotKeyDispatcher.removePreset("QuotedMessage");
     if (wasEdit && dialog) input.value = drafts.text(dialog.id);
   }
 
@@ -66,23 +80,12 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
   function resume(change: DraftEdit, message = drawnMessage(conversation.frame, change.index)): void {
     close();
     const shown = message ? summary(root, message) : { author: "", text: "", picture: undefined };
-    quoted = { kind: "edit", index: change.index, ...shown, change };
     input.value = change.text;
-    draw();
+    begin({ kind: "edit", index: change.index, ...shown, change });
   }
 
   const isEditBegun = () => quoted?.kind === "edit" && input.value !== quoted.text;
 
-  // On the body, because a click on a message takes the focus from the input.
-  document.body.addEventListener("keydown", (event) => {
-    const isMeant = event.target === input || event.target === document.body;
-    // An open emoji picker handles the key first.
-    if (event.key !== "Escape" || !quoted || !isMeant || document.getElementById("smilesWindow")) return;
-    // The key would also hide the window.
-    event.stopPropagation();
-    discard();
-    focus();
-  });
   root.$on("addChatMessage", (_event, [{ MsgType, Msg }]) => {
     const { dialog, frame } = conversation;
     const isDeletion = MsgType === CMD.msgType.ADM_DELETE_MESSAGE && readDeletion(Msg)?.Idx === quoted?.index;
