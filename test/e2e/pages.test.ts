@@ -438,6 +438,10 @@ test("recovers pages from refusals, double keys and lost connections", async (t)
     await page.locator("#menuUserProfile").click();
     const email = page.locator("#upEmail input");
     await email.fill("ann@example.org");
+    const street = page.locator("#upWorkStreetAddress input");
+    await street.pressSequentially("Main Street");
+    await street.press("Control+Backspace");
+    await street.pressSequentially("Road");
     await page.locator("#upBirthday input").fill("6.6.80");
     await page.keyboard.press("Enter");
     // A signal doesn't open its dialog over unsaved changes.
@@ -460,6 +464,7 @@ test("recovers pages from refusals, double keys and lost connections", async (t)
     );
     await page.locator(".ov-profile-picture img").waitFor();
     assert.equal(await page.locator("#upBirthday input").inputValue(), "06.06.1980");
+    assert.equal(await street.inputValue(), "Main Road");
   });
 
   await step(t, "deletes the picture when the server confirms it", async () => {

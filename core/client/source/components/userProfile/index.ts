@@ -44,7 +44,8 @@ export function createView(root: RootScope): View<"UserProfile"> {
   /** Callback of the request for the shown profile. */
   let pendingRequest: (AnswerCallback<Profile> & { uin: number }) | undefined;
   let shown: Shown | undefined;
-  let saving: AnswerCallback<ServerMessages[typeof CMD.sc_users_changeid_data]> | undefined;
+  /** Called when the server confirms the latest changes. It may not confirm the second click of a double-click. */
+  let saved: (() => void) | undefined;
   /** Changes that the server hasn't confirmed yet. If they got lost, the page restores them. */
   const unconfirmed = new PersistedRecord<Shown["typed"]>(root, "UserProfile");
   /**
@@ -112,27 +113,24 @@ export function createView(root: RootScope): View<"UserProfile"> {
 
   function change(name: string, typed: string): void {
     if (!shown) return;
-    const value = [...typed]
-      .filter((sign) => !separators.has(sign))
-      .join("")
-      .trim();
-    shown.typed[name] = value;
+    shown.typed[name] = typed;
     shown.changes++;
     draw();
   }
 
   function save(): void {
     if (!shown) return;
-    // The previous request may have been refused.
-    if (saving) saving.cancelled = true;
     const page = shown;
     const { changes, typed } = page;
+    // Not while the user types: that would take the space from between two words.
+    for (const [name, value] of Object.entries(typed)) typed[name] = withoutSeparators(value);
     // A user can't remove their name.
     if (!typed.Nick) delete typed.Nick;
     const profile: Profile = { ...page.profile, ...typed };
     const Birthday = toText(profile.Birthday);
     const record = Birthday ? { ...profile, Birthday: ovService.toNormalDate(Birthday) } : profile;
-    const saved: typeof saving = () => {
+    saved = () => {
+      saved = undefined;
       page.profile = record;
       // What the user has typed since then is still unsaved.
       if (page.changes === changes) {
@@ -143,11 +141,10 @@ export function createView(root: RootScope): View<"UserProfile"> {
       toast(ovService.Lang(117));
       draw();
     };
-    saving = saved;
     isRestored = false;
     unconfirmed.keepAtOnce(page.typed);
     const text = JSON.stringify(record);
-    sendReliably(root, () => root.SendCMDToServer([CMD.cs_set_uin_info, ovConst.SessionID, text, saved]));
+    sendReliably(root, () => root.SendCMDToServer([CMD.cs_set_uin_info, ovConst.SessionID, text, () => saved?.()]));
   }
 
   function draw(): void {
@@ -214,6 +211,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
         <vaadin-date-picker
           id=${id}
           accessible-name=${label}
+          placeholder=${ovService.Lang(118)}
           auto-open-disabled
           .i18n=${ovService.datePickerTexts(true)}
           .value=${day}
@@ -274,6 +272,12 @@ export function createView(root: RootScope): View<"UserProfile"> {
     },
   };
 }
+
+const withoutSeparators = (value: string) =>
+  [...value]
+    .filter((sign) => !separators.has(sign))
+    .join("")
+    .trim();
 
 const toText = (value: unknown) => (typeof value === "string" || typeof value === "number" ? String(value) : "");
 
