@@ -9,7 +9,6 @@ import { words } from "../../ui/texts.ts";
 /** Shows the diagnostic data of a plugin, which the user can copy for a bug report. */
 export function showDiagnostics(report: PluginDiagnosticsReport): void {
   const json = JSON.stringify(report, null, 2);
-  document.getElementById("pluginDiagWindow")?.remove();
   const window = new PageWindow({ id: "pluginDiagWindow", width: 640, leave: () => window.close() });
   window.draw({
     title: `${ovService.Lang(1103)}: ${report.id}`,
