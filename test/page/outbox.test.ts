@@ -152,6 +152,8 @@ test("recognises a delivered text that the server has censored or extended", asy
   await met(server);
   say("that **** thing");
   say(video, CMD.msgType.YOUTUBE_LINK);
+  // Written in another client.
+  say("👍");
   await met(server);
   // This message is only found in the history.
   deafen(server);

@@ -216,7 +216,8 @@ function isCensoredText(rest: string, text: string): boolean {
     at = found + word.length;
     return found >= 0;
   });
-  return isInOrder && rest.length * 2 >= text.length;
+  // An emoji that the user has sent from another client has neither words nor asterisks. It would match any short text.
+  return /[\p{L}\p{N}*]/u.test(rest) && isInOrder && rest.length * 2 >= text.length;
 }
 
 /** Ignores differences in whitespace: the server may change line ends and spaces. */
