@@ -52,7 +52,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     /** Called after every login, the first one and each reconnect, when the dialogs are up to date. */
     restoreMessage(): void;
-    /** A message that wasn't typed in the input, such as a file or a location, was sent to the dialog. */
+    /** A file, folder or recording was sent to the dialog. */
     messageSent(dialog: string): void;
     /** The server has refused a message that wasn't typed. It stays on disk until the user resends or discards it. */
     messageRefused(message: RefusedMessage): void;
@@ -402,7 +402,8 @@ export function createOutbox(root: RootScope): Outbox {
     if (!readDialogId(dialog)) return;
     if (origin) origins = [...origins, origin].slice(-maxOrigins);
     send({ dialog, body });
-    root.$broadcast("messageSent", [dialog]);
+    // Code is written in a window of its own, beside the reply or edit in the input.
+    if (body.MsgType !== CMD.msgType.SOURCE_CODE) root.$broadcast("messageSent", [dialog]);
     await loading;
     await storage.flush();
   };
