@@ -81,7 +81,7 @@ test("inserts phrases, emoji and code at the caret", async (t) => {
     assert.deepEqual(copied, ["text/plain", "So a <b> & c😃, right?"]);
   });
 
-  const code = "if (a) {\n  b();\n\n}";
+  const code = "  if (a) {\n  b();\n\n}";
   await step(t, "keeps unsent code when the window is closed", async () => {
     await attach(ann, "Code");
     const area = ann.page.getByRole("textbox", { name: "Code" });
@@ -98,7 +98,7 @@ test("inserts phrases, emoji and code at the caret", async (t) => {
     assert.equal((await area.inputValue()).length, 35_000);
     await keyboard.press("Control+z");
     assert.ok(performance.now() - began < 20_000);
-    await paste("    if (a) {\r\n      b();\r\n \r\n    }");
+    await paste("      if (a) {\r\n      b();\r\n \r\n    }");
     // Unsent code is still in the window.
     await keyboard.press("Escape");
     await area.waitFor({ state: "detached" });

@@ -41,7 +41,8 @@ export async function openCodeEditor(
   }
 
   function send(): void {
-    const code = area.value.trim();
+    // The first line keeps its indentation.
+    const code = area.value.replace(/^\s*\n/, "").trimEnd();
     if (code) {
       // In this order, both changes are written to the disk at once.
       drafts.setText(draft, "");
