@@ -159,7 +159,9 @@ test("previews a pasted picture, and downloads it once for its reader", async (t
     await paste();
     // Enter can follow the paste at once. The caption stays in the input.
     await ann.page.locator("vaadin-confirm-dialog vaadin-button:focus").waitFor();
-    await ann.page.keyboard.type("Like this");
+    await ann.page.keyboard.type("Like thatt");
+    for (const key of ["Backspace", "Control+Backspace"]) await ann.page.keyboard.press(key);
+    await ann.page.keyboard.type("this");
     await ann.page.keyboard.press("Shift+?");
     await ann.page.keyboard.press("Enter");
 

@@ -156,7 +156,7 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "recentOrigins">
     if (!dialog) return;
     const items = event.clipboardData ? filesIn(event.clipboardData) : [];
     const hasFolder = items.some((item) => item.webkitGetAsEntry()?.isDirectory);
-    const insert = (text: string) => void ovService.insertAtCursor(input, text);
+    const insert = (text: string, erased = 0) => void ovService.insertAtCursor(input, text, erased);
     withTransfers((transfers) => {
       if (hasFolder) void transfers.drop(items, dialog, true);
       else void transfers.paste(files, caption, dialog, insert);

@@ -19,19 +19,25 @@ interface Wording {
 const sendWording = (title: 649 | 710): Wording => ({ title: ovService.Lang(title), confirm: ovService.Lang(19) });
 
 /**
- * Inserts text into the message. The previews have no text field, so text that is typed there goes into the message.
+ * Inserts text into the message, in place of the selection and the last `erased` characters before it. The previews
+ * have no text field, so text that is typed there goes into the message.
  */
-type Write = ((text: string) => void) | undefined;
+type Write = ((text: string, erased?: number) => void) | undefined;
 
 async function withTyping<T>(write: Write, show: () => Promise<T>): Promise<T> {
-  let hasText = false;
+  let typed: string | undefined;
   const onKeydown = (event: KeyboardEvent) => {
-    const { key, target } = event;
-    // A space before any other text presses the focused button.
-    if (!write || !isTextKey(event) || (key === " " && !hasText) || (target as Element).matches("input, textarea"))
-      return;
-    hasText = true;
-    write(key);
+    const { key, ctrlKey, target } = event;
+    if (!write || (target as Element).matches("input, textarea")) return;
+    if (key === "Backspace" && typed) {
+      const kept = typed.replace(ctrlKey ? /\S*\s*$/ : /.$/, "");
+      write("", typed.length - kept.length);
+      typed = kept;
+      // A space before any other text presses the focused button.
+    } else if (isTextKey(event) && (key !== " " || typed !== undefined)) {
+      typed = (typed ?? "") + key;
+      write(key);
+    } else return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };

@@ -97,7 +97,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     event.preventDefault();
     const area = event.currentTarget as HTMLTextAreaElement;
     const caption = event.clipboardData?.getData("text/plain") ?? "";
-    const insert = (text: string) => void ovService.insertAtCursor(area, text);
+    const insert = (text: string, erased = 0) => void ovService.insertAtCursor(area, text, erased);
     const wording = { title: ovService.Lang(641), confirm: words.ok };
     const isPicture = pasted.length === 1 && first.type.startsWith("image/");
     const isConfirmed = isPicture

@@ -28,16 +28,16 @@ function setCaretPosition(field: TextField, position: number, length = 0): void 
 
 /**
  * Replaces the selection as if the text were typed, so that it can be undone. Returns the position of the caret, which
- * is after the text.
+ * is after the text. In a field without the focus, it also replaces the last `erased` characters before the selection.
  */
-function insertAtCursor(field: TextField, text: string): number {
+function insertAtCursor(field: TextField, text: string, erased = 0): number {
   const end = field.value.length;
   const lengthAfter = end - (field.selectionEnd ?? end);
   if (document.activeElement === field) {
     // With "insertText", each line takes longer than the one before: a minute for a few thousand lines.
     document.execCommand("insertHTML", false, escapeMarkup(text));
   } else {
-    field.setRangeText(text, field.selectionStart ?? end, end - lengthAfter, "end");
+    field.setRangeText(text, (field.selectionStart ?? end) - erased, end - lengthAfter, "end");
     field.dispatchEvent(new Event("input"));
   }
   setCaretPosition(field, field.value.length - lengthAfter);
