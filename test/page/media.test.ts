@@ -78,7 +78,7 @@ test("reads from a log how calls were connected, and what to change", () => {
 [2026.06.15 10:00:02] [important]: [console.log ]: OnIceCandidateError (code:701) Failed
 [2026.06.15 10:00:02] [important]: [console.log ]: hostCandidate: 10.0.0.x:1
 [2026.06.15 10:00:02] [important]: [console.log ]: url turn:a:1
-[2026.06.15 10:00:03] [important]: [console.log ]: SELECTED PAIR: local=A/host/udp remote=B/srflx/udp state=succeeded rtt=0.04
+[2026.06.15 10:00:03] [important]: [console.log ]: SELECTED PAIR: local=A/1/host/udp remote=B/srflx/udp state=succeeded rtt=0.04
 [2026.06.15 10:00:09] [important]: [console.log ]: State changed to: 10
 [2026.06.15 10:00:09] [important]: [console.log ]: Exit from MID: 7
 [2026.06.15 10:00:09] [important]: [console.log ]: Hang Up Call

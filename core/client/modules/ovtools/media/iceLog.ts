@@ -21,8 +21,10 @@ export async function logSelectedPair(connection: RTCPeerConnection): Promise<vo
     const candidate = stats.get(id) as CandidateStats | undefined;
     return candidate ? `${id}/${candidate.candidateType ?? "?"}/${candidate.protocol ?? "?"}` : id;
   };
+  // The called side uses a pair before it is nominated.
+  const selected = [...stats.values()].map((entry) => (entry as RTCTransportStats).selectedCandidatePairId);
   for (const pair of pairsOf(stats)) {
-    if (!pair.nominated) continue;
+    if (!pair.nominated && !selected.includes(pair.id)) continue;
     const { localCandidateId, remoteCandidateId, state, currentRoundTripTime } = pair;
     console.log(
       `SELECTED PAIR: local=${side(localCandidateId)} remote=${side(remoteCandidateId)} state=${state} rtt=${currentRoundTripTime}`,

@@ -118,7 +118,8 @@ export function parseLine(line: string): Time & { payload: string } {
 }
 
 const candidate = String.raw`ICE \[([^/\]]*)\/([^\]]*)\] (.+):(\d+)\s+(?:—|--|-)`;
-const pairSide = (name: string) => String.raw`${name}=([^\s/]+)(?:\/([^\s/]+)\/([^\s/]+))?`;
+/** The browser's IDs may contain slashes. */
+const pairSide = (name: string) => String.raw`${name}=(\S+?)(?:\/([^\s/]+)\/([^\s/]+))?`;
 const pairForm = new RegExp(
   String.raw`^SELECTED PAIR:\s*${pairSide("local")}\s+${pairSide("remote")}\s+state=(\S+)\s+rtt=([\d.]+)`,
 );

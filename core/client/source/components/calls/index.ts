@@ -352,11 +352,12 @@ export function createCalls(root: RootScope): CallUnit {
     ended.ringing.abort();
     ended.screen?.close();
     console.log(`Exit from MID: ${ended.MID}`);
+    // Before the engine logs the end of the call, so that the log tells how it ended.
+    states.setStateEvent(endStates[reason][ended.isMine ? 0 : 1]);
     ended.engine?.hangUp();
     stopTracks(ended.shared);
     // If the call was accepted on another device, it goes on there.
     if (reason !== "elsewhere") send(CMD.cs_media_exit_from_mid, ended.MID);
-    states.setStateEvent(endStates[reason][ended.isMine ? 0 : 1]);
     ovMediaSession.release(ended.token);
     showCall({ isRunning: false, time: "" });
     if (sound) root.$broadcast("playSound", [sound]);
