@@ -117,7 +117,7 @@ test("connects a call of two people, and lists it in their dialogs", async (t) =
     await ann.page.locator(".ov-call-devices[title*='Fake Audio Input 2']").waitFor();
     await receives(boris, "audio");
     await ann.page.getByRole("button", { name: "Stop recording" }).click();
-    await ann.page.getByRole("button", { name: "Record the call" }).waitFor();
+    await ann.page.getByRole("button", { name: "Start recording" }).waitFor();
   });
 
   await step(t, "continues the call when the window is closed", async () => {
