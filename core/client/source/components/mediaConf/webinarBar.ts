@@ -254,6 +254,8 @@ class WebinarStage {
     this.role = role;
     this.#panel?.destroy();
     this.#panel = undefined;
+    // Only this panel shows that the sound is off, and can turn it on again.
+    this.#media.muteSpeaker(false);
     this.#video.className = "";
     this.maximize(false);
     if (!role) return;
