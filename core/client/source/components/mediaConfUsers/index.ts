@@ -78,7 +78,10 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
 
   function load(): void {
     const requested = Number(root.GetChatID());
-    if (requested !== uid) people.clear();
+    if (requested !== uid) {
+      people.clear();
+      people.showAll();
+    }
     uid = requested;
     fetchMembers(draw);
   }
