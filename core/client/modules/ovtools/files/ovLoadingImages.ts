@@ -12,16 +12,8 @@ const margin = "600px 0px";
 /** Loads the pictures of messages lazily, shortly before they scroll into view. */
 export class OvLoadingImages {
   readonly #root: RootScope;
-  readonly #observer = new IntersectionObserver(
-    (entries) => {
-      for (const { isIntersecting, target } of entries) {
-        if (!isIntersecting) continue;
-        this.#observer.unobserve(target);
-        void this.loadThumbs(target as HTMLImageElement);
-      }
-    },
-    { rootMargin: margin },
-  );
+  /** One for each frame: the margin has no effect unless the element that scrolls is the observer's root. */
+  readonly #observers = new WeakMap<Element, IntersectionObserver>();
 
   constructor(root: RootScope) {
     this.#root = root;
@@ -29,7 +21,26 @@ export class OvLoadingImages {
 
   /** Observes the pictures of a new message. */
   watch(message: Element): void {
-    for (const picture of message.querySelectorAll(".chatImage > img[hash]")) this.#observer.observe(picture);
+    const frame = message.closest(".ov-frame");
+    if (!frame) return;
+    for (const picture of message.querySelectorAll(".chatImage > img[hash]")) this.#observerOf(frame).observe(picture);
+  }
+
+  #observerOf(frame: Element): IntersectionObserver {
+    const known = this.#observers.get(frame);
+    if (known) return known;
+    const observer = new IntersectionObserver(
+      (entries) => {
+        for (const { isIntersecting, target } of entries) {
+          if (!isIntersecting) continue;
+          observer.unobserve(target);
+          void this.loadThumbs(target as HTMLImageElement);
+        }
+      },
+      { root: frame, rootMargin: margin },
+    );
+    this.#observers.set(frame, observer);
+    return observer;
   }
 
   /** Loads a picture. Also used to retry one that failed. */
