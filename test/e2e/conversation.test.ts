@@ -218,6 +218,7 @@ test("adds older messages once, above the visible ones", async (t) => {
     await page.locator("#btn_MainMenu").click();
     await page.locator("#menuSettings").click();
     await page.locator("#ChatFrame").waitFor({ state: "hidden" });
+    server.say("boris", "ann", "Anybody?");
     const change = { Idx: 120, Type: 0, MsgNew: "the last number." };
     server.say("boris", "ann", JSON.stringify(change), CMD.msgType.TEXT_MODIFY);
     await page.locator(".msgWrap", { hasText: "the last number." }).waitFor({ state: "attached" });

@@ -168,6 +168,8 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     // Rewrapped lines would push the message that is being read out of view. While the user scrolls up, setting the
     // position would stop that.
     else if (!pauseTimer) frame.restoreAnchor();
+    // The user hasn't scrolled: the next event must not take this for a direction.
+    lastTop = frame.element.scrollTop;
     checkEnd();
   };
   renderer.scrollDown = (id, { smooth = false } = {}) => {
@@ -178,7 +180,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
       if (!pauseTimer && isMouseDown()) pauseFollowing();
       if (pauseTimer) hasNewMessages = true;
       else if (isFollowing) moveToEnd(frame, smooth);
-    } else {
+    } else if (frame !== conversation.frame || isFollowing) {
       // Shows the new messages when the dialog is opened.
       frame.scrollOnShow = () => {
         frame.scrollOnShow = undefined;

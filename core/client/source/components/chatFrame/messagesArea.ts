@@ -113,8 +113,9 @@ export function messagesArea(conversation: Conversation): MessagesArea {
   });
 
   root.$on("showNewest", (_event, [id]) => {
-    if (conversation.isVisible && id === conversation.dialog?.id) scroll.toEnd();
-    else renderer.scrollDown?.(id);
+    if (id === conversation.dialog?.id) scroll.toEnd();
+    // While a page covers the conversation, the dialog is scrolled when it is shown again.
+    if (!conversation.isVisible || id !== conversation.dialog?.id) renderer.scrollDown?.(id);
   });
 
   function loadEarlier(): void {
