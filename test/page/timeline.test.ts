@@ -121,6 +121,12 @@ test("ignores a page that arrives twice, or after the dialog was cleared", () =>
   complete(51, 101);
 });
 
+test("passes on deletions in the history, because some are for this user only", () => {
+  timeline.loadOlder(true);
+  timeline.take([...page(1, 49), { ...message(50), MsgType: CMD.msgType.ADM_DELETE_MESSAGE }]);
+  complete(1, 100);
+});
+
 test("keeps earlier messages in place behind hundreds of reactions", () => {
   for (let index = 101; index <= 400; index++) {
     timeline.receive({ ...message(index), MsgType: CMD.msgType.REACTION });

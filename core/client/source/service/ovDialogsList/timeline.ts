@@ -396,12 +396,14 @@ export class Timeline {
         if (!this.#queued.has(Idx)) this.#queued.set(Idx, { message, isLive: false });
       } else if (!isInFront) {
         // A late response that isn't adjacent to the loaded messages.
-      } else if (Mod === msgMods.DELETED || MsgType === msgType.ADM_DELETE_MESSAGE || MsgType === msgType.REACTION) {
+      } else if (Mod === msgMods.DELETED || MsgType === msgType.REACTION) {
         // The messages of the history already include these changes.
         hidden++;
         this.#callbacks.hide(Idx);
         this.#addMessage(message);
       } else {
+        // The history doesn't include deletions for this user only.
+        if (MsgType === msgType.ADM_DELETE_MESSAGE) hidden++;
         history.push(message);
       }
     }

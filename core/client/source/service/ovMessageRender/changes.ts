@@ -58,11 +58,13 @@ export function drawMore(button: Element, getDisplayName: DrawContext["getDispla
   button.outerHTML = drawMessage({ MsgType, Msg, Idx: 0, dt: "" }, context).html.text;
 }
 
-/** Returns the element of the deleted message, or its index if it isn't drawn. */
+/**
+ * Returns the element of the deleted message. If it isn't drawn and was deleted for this user only, returns its index.
+ */
 export function deletedMessage(frame: MessageFrame, message: ChatMessageRecord): HTMLElement | number | undefined {
   const deletion = readDeletion(message.Msg);
   const index = deletion && targetOf(deletion, message);
-  return index ? (findNode(frame, message, index) ?? index) : undefined;
+  return index ? (findNode(frame, message, index) ?? (deletion.Type ? index : undefined)) : undefined;
 }
 
 export function changeReactions(frame: MessageFrame, message: ChatMessageRecord, context: ReactionContext): void {
