@@ -28,8 +28,9 @@ export class MessageCache {
     }
     const edit = message.MsgType === CMD.msgType.TEXT_MODIFY ? readTextModify(message.Msg) : null;
     const edited = edit && this.get(dialog, edit.Idx);
-    const Mod = CMD.msgMods.MODIFIED;
-    if (edited) messages.set(edit.Idx, JSON.stringify({ ...edited, Msg: edit.MsgNew, Mod }));
+    // An edit makes any message a plain text.
+    const change = { MsgType: CMD.msgType.TEXT, Mod: CMD.msgMods.MODIFIED };
+    if (edited) messages.set(edit.Idx, JSON.stringify({ ...edited, ...change, Msg: edit.MsgNew }));
   }
 
   /** Caches a message that is shown outside its dialog, such as a search result. */
