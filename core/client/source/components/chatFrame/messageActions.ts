@@ -105,7 +105,9 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
   /** Asks the server to delete the message. When the server confirms, it disappears for everyone. */
   async function remove({ dialog, message }: ChosenMessage): Promise<void> {
     const text = titleOf(message);
-    const shown = text.length > previewLength ? `${text.slice(0, previewLength)}...` : text;
+    // Never ends with half an emoji.
+    const beginning = text.slice(0, previewLength).replace(/[\ud800-\udbff]$/, "");
+    const shown = text.length > previewLength ? `${beginning}...` : text;
     const [before, after] = ovService.Lang(587).replaceAll("<br>", "\n").split("%s");
     const isConfirmed = await askConfirmation({
       message: html`${before}${pictureOf(message) ?? shown}${after}`,

@@ -13,5 +13,6 @@ export function previewOf({ MsgType, Msg }: ChatMessageRecord): string {
   let text: string | null | undefined;
   if (MsgType === msgType.REPLY) text = readReply(Msg)?.Reply?.Msg;
   if (MsgType === msgType.MULTILANG) text = readMultilang(Msg);
-  return (text ?? Msg).slice(0, previewLength);
+  // Never ends with half an emoji.
+  return (text ?? Msg).slice(0, previewLength).replace(/[\ud800-\udbff]$/, "");
 }
