@@ -46,7 +46,7 @@ export function drawFormattedText(source: string): FormattedText {
     }
   };
   for (const piece of limitCombiningMarks(source).split(/(\[[^\]\n]+\])/)) {
-    const [, slash, name = "", rest = ""] = /^\[(\/?)(\w*)([^\]]*)\]$/.exec(piece) ?? [];
+    const [, slash, name = "", rest = ""] = /^\[(\/?)(\w*)([^\]\n]*)\]$/.exec(piece) ?? [];
     const fits = slash ? !rest && open.includes(name) : /^(?:[=\s]|$)/.test(rest) && open.length < maxDepth;
     const isTag = Object.hasOwn(elements, name) && fits;
     if (!isTag) {
