@@ -45,7 +45,10 @@ export class FloatingWindow {
     document.body.append(this.#dialog);
     this.#dialog.opened = true;
     const esc = { key: ovConst.keyCodes.esc, func: leave, lockPrev: true };
-    ovService._hotkeys?.addPreset(id, [esc], document);
+    const hotkeys = ovService._hotkeys;
+    hotkeys?.addPreset(id, [esc], document);
+    // If several windows are open, Esc closes the one that was used last.
+    this.#dialog.addEventListener("focusin", () => hotkeys?.removePreset(id) && hotkeys.addPreset(id, [esc], document));
   }
 
   /** Draws buttons and texts below the content. Without an argument there is no footer. */
