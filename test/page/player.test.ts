@@ -29,6 +29,11 @@ test("plays one sound at a time, at the chosen speed and volume", async () => {
     assert.deepEqual(await state(first), [true, 1, volume]);
   }
 
+  // As the browser's own controls do in full screen.
+  await first.locator("audio").evaluate((media) => Object.assign(media, { muted: true, playbackRate: 2 }));
+  await first.locator(".fa-volume-off").waitFor();
+  await first.getByText("2x").waitFor();
+
   await second.locator(".fa-play").waitFor();
   assert.equal(await second.locator(".ovPlayer__fill").evaluate((fill: HTMLElement) => fill.style.width), "0%");
 });

@@ -33,7 +33,7 @@ export function ovPlayerInit(root: Element): void {
     if (!media || (detail > 1 && control.dataset.act !== "speed")) return;
     // In fullscreen mode, the browser's own controls handle the click.
     if (control.dataset.act === "play" && document.fullscreenElement !== media) togglePlay(media);
-    if (control.dataset.act === "speed") speedUp(control, media);
+    if (control.dataset.act === "speed") speedUp(media);
     if (control.dataset.act === "mute") mute(media);
     if (control.dataset.act === "fullscreen") enterFullscreen(media);
     if (control.dataset.act === "seek") {
@@ -69,6 +69,9 @@ export function ovPlayerInit(root: Element): void {
     );
   onMediaEvent("timeupdate", showTime);
   onMediaEvent("loadedmetadata", showTime);
+  // The browser's own controls of a fullscreen video change these, too.
+  onMediaEvent("volumechange", showVolume);
+  onMediaEvent("ratechange", showSpeed);
   onMediaEvent("play", (player) => showPlaying(player, true));
   onMediaEvent("pause", (player) => showPlaying(player, false));
   onMediaEvent("ended", (player) => {
@@ -99,10 +102,13 @@ function seek(media: HTMLMediaElement, time: number): void {
   if (Number.isFinite(media.duration)) media.currentTime = Math.min(Math.max(time, 0), media.duration);
 }
 
-function speedUp(button: HTMLElement, media: HTMLMediaElement): void {
-  const rate = rates[rates.indexOf(media.playbackRate) + 1] ?? 1;
-  media.playbackRate = rate;
-  button.textContent = `${rate}x`;
+function speedUp(media: HTMLMediaElement): void {
+  media.playbackRate = rates[rates.indexOf(media.playbackRate) + 1] ?? 1;
+}
+
+function showSpeed(player: HTMLElement, { playbackRate }: HTMLMediaElement): void {
+  const button = player.querySelector(".ovPlayer__speed");
+  if (button) button.textContent = `${playbackRate}x`;
 }
 
 function enterFullscreen(media: HTMLMediaElement): void {
@@ -113,19 +119,19 @@ function enterFullscreen(media: HTMLMediaElement): void {
 }
 
 function mute(media: HTMLMediaElement): void {
-  const player = playerOf(media);
-  if (!player) return;
   const isSilent = media.muted || media.volume === 0;
-  if (!isSilent) player.dataset.volumeBeforeMute = String(media.volume);
-  setVolume(media, isSilent ? Number(player.dataset.volumeBeforeMute) || 1 : 0);
+  setVolume(media, isSilent ? Number(playerOf(media)?.dataset.volumeBeforeMute) || 1 : 0);
 }
 
 function setVolume(media: HTMLMediaElement, volume: number): void {
-  const player = playerOf(media);
   media.volume = volume;
   media.muted = volume === 0;
-  if (volume > 0 && player) player.dataset.volumeBeforeMute = String(volume);
-  const slider = player?.querySelector<HTMLInputElement>(".ovPlayer__volumeSlider");
+}
+
+function showVolume(player: HTMLElement, media: HTMLMediaElement): void {
+  const volume = media.muted ? 0 : media.volume;
+  if (volume > 0) player.dataset.volumeBeforeMute = String(volume);
+  const slider = player.querySelector<HTMLInputElement>(".ovPlayer__volumeSlider");
   if (slider) slider.value = String(volume);
   setIcon(player, "volume", volume ? "volume-up" : "volume-off");
 }
