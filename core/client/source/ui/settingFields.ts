@@ -67,7 +67,7 @@ export function countField(
         min=${min}
         max=${max}
         step=${step}
-        .value=${live(String(value))}
+        .value=${String(value)}
         @change=${applyInput}
         @wheel=${blur}
       />
