@@ -123,6 +123,8 @@ const disabledFeatures = [
 
 function commandLine({ dataFolder, address, bounds, switches }: BrowserSettings): string[] {
   const { DISPLAY, ORVANE_DEVTOOLS_PORT: port, ORVANE_HEADLESS: headless, ORVANE_SWITCHES: more = "" } = process.env;
+  const { LANGUAGE, LC_ALL, LC_MESSAGES, LANG = "" } = process.env;
+  const [language] = /^(?:ru|uk)(?![a-z])/.exec(LANGUAGE || LC_ALL || LC_MESSAGES || LANG) ?? [];
   const { x, y, width, height } = bounds;
   return [
     "--remote-debugging-pipe",
@@ -146,6 +148,8 @@ function commandLine({ dataFolder, address, bounds, switches }: BrowserSettings)
     "--password-store=basic",
     "--test-type",
     "--class=orvaneclient",
+    // Debian's Chromium only contains English texts, and would tell the page that this is the user's language.
+    ...(language ? [`--accept-lang=${language},en`] : []),
     `--window-size=${width},${height}`,
     ...(x === undefined || y === undefined ? [] : [`--window-position=${x},${y}`]),
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
