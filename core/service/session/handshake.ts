@@ -74,7 +74,8 @@ export function receiveHandshake(connection: ClientConnect, hello: ServerHandsha
       startUpdate({ PortNode: hello.PortNode, HTTPS: hello.HTTPS });
       return;
     }
-    connection.pushError(updateRefused);
+    // Who runs the client from its sources updates those, and needs no error at each login.
+    if (!process.defaultApp) connection.pushError(updateRefused);
   }
   connection.SendDataToServer(helloLine(connection));
 }
