@@ -142,9 +142,14 @@ function watchNewWindows(tell: Tell): void {
   addEventListener("auxclick", openLink);
 }
 
-/** Whether a link with this target opens a new window, because no frame has that name. */
+/**
+ * Whether a link with this target opens a new window, because no frame has that name. "_top" counts as one, too: nothing
+ * may replace the client's page.
+ */
 function isNewWindow(target: string): boolean {
-  if (!target || /^_(?:self|parent|top)$/i.test(target)) return false;
+  if (!target || /^_(?:self|parent)$/i.test(target)) return false;
+  // The attribute also tells the names of frames from other hosts.
+  if (document.querySelector(`:is(iframe, frame)[name="${CSS.escape(target)}"]`)) return false;
   const hasFrame = (page: Window): boolean => {
     try {
       if (page.name === target) return true;

@@ -98,7 +98,7 @@ test("limits embedded pages to opening links", async () => {
   const server = createServer((_request, response) => {
     response.setHeader("Content-Type", "text/html");
     response.end(`<a href="/rules" target="_blank">Rules</a> <a href="http://example.org/">Supplier</a> <a href="/next">Next</a>
-      <a href="/terms" target="terms">Terms</a> <a href="about:blank" target="part">Part</a> <iframe name="part"></iframe>
+      <a href="/terms" target="terms">Terms</a> <a href="/start" target="_top">Start</a> <a href="about:blank" target="part">Part</a> <iframe name="part"></iframe>
       <script>
         setTimeout(open, 100, "/advert");
         onbeforeunload = () => "Not saved";
@@ -120,10 +120,12 @@ test("limits embedded pages to opening links", async () => {
   });
   await link.click();
   await waitForEvent(client, "open", `${address}rules`);
-  // A named window, and a frame with a name.
+  // A frame with a name, a named window, and the page around the embedded one.
   await client.page.frameLocator("iframe").getByText("Part").click();
   await client.page.frameLocator("iframe").getByText("Terms").click();
   await waitForEvent(client, "open", `${address}terms`);
+  await client.page.frameLocator("iframe").getByText("Start").click();
+  await waitForEvent(client, "open", `${address}start`);
   await client.page.frameLocator("iframe").getByText("Supplier").click();
   await waitForEvent(client, "open", "http://example.org/");
   // The embedded page's own prompt is left to the browser.
