@@ -44,7 +44,7 @@ export function guardDrops(root: RootScope): void {
   });
 }
 
-/** Prevents copying text from the window if the user has no right to select it. */
+/** Prevents copying text if the user has no right to select it, and pasting with the middle button beside a field. */
 export function guardClipboard(): void {
   for (const action of ["copy", "cut"] as const) {
     document.addEventListener(action, (event) => {
@@ -56,6 +56,10 @@ export function guardClipboard(): void {
       console.warn("Copying text was disabled by rights set");
     });
   }
+  // On Linux, the middle button pastes what is selected in any program, such as a password, into the focused field.
+  addEventListener("mouseup", (event) => {
+    if (event.button === 1 && !(event.target as Element).matches?.("input, textarea")) event.preventDefault();
+  });
 }
 
 /**
