@@ -394,8 +394,11 @@ test("opens the dialog of a clicked notification, or says that it is gone", asyn
     ann.order("notification", "click");
     ann.order("focus", true);
   };
+  await attach(ann, "Code");
+  await ann.page.getByRole("textbox", { name: "Code" }).fill("for Boris");
   await clickNotification(`UIN-${server.uin("olena")}`);
   await ann.page.locator("#displayNameChatFrame").getByText(OLENA).waitFor();
+  await ann.page.locator("#codeSnippet").waitFor({ state: "detached" });
   await write(ann, "For Olena");
   await message(ann, "For Olena").waitFor();
 

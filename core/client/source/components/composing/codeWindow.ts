@@ -6,6 +6,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
 import { codeDraftKey, type Drafts } from "../../service/outbox/drafts.ts";
 import { toolButton } from "../../ui/elements.ts";
+import { isUserInitiated } from "../../ui/keyboardFocus.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { text, words } from "../../ui/texts.ts";
 
@@ -35,7 +36,19 @@ export async function openCodeEditor(
     ovService.insertAtCursor(area, withoutIndent(pasted));
   });
 
+  const closing = new AbortController();
+  const { signal } = closing;
+  // After a click on a notification, the other dialog would seem to be the recipient. The code stays in the drafts.
+  const leave = () => {
+    if (root.GetChatTypeID() === id || !isUserInitiated()) return;
+    // What the user types next is for that dialog.
+    area.blur();
+    close();
+  };
+  root.$on("fillChatFrame", leave, { signal });
+
   function close(): void {
+    closing.abort();
     dialog.close();
     closed();
   }
