@@ -124,7 +124,7 @@ test("saves the photo of a person", async () => {
 
 test("previews a pasted picture, and downloads it once for its reader", async (t) => {
   await using server = await startServer();
-  server.say("boris", "ann", "How does it look?");
+  for (const name of ["olena", "boris"]) server.say(name, "ann", "How does it look?");
   await using ann = await startClient({ server });
   await using boris = await startClient({ server, env: { ORVANE_LOG: "full" } });
   await Promise.all([logIn(ann, "ann"), logIn(boris, "boris")]);
@@ -154,11 +154,28 @@ test("previews a pasted picture, and downloads it once for its reader", async (t
     await input(ann).fill("");
   });
 
+  const previewButton = ann.page.locator("vaadin-confirm-dialog vaadin-button:focus");
+  /** Opens a dialog as a click on its notification does. */
+  const openBehind = (name: string) =>
+    ann.page.evaluate(
+      (dialog) => void ovComponents.root.$broadcast("selectDialog", [dialog, true]),
+      `UIN-${server.uin(name)}`,
+    );
+
+  await step(t, "closes the preview when another dialog opens", async () => {
+    await paste();
+    await previewButton.waitFor();
+    await openBehind("olena");
+    await ann.page.getByRole("alertdialog").waitFor({ state: "detached" });
+    await open(ann, "Борис");
+  });
+
   await step(t, "sends the picture on Enter, and keeps the caption", async () => {
     await ann.page.keyboard.press("Control");
     await paste();
     // Enter can follow the paste at once. The caption stays in the input.
-    await ann.page.locator("vaadin-confirm-dialog vaadin-button:focus").waitFor();
+    await previewButton.waitFor();
+    await openBehind("boris");
     await ann.page.keyboard.type("Like thatt");
     for (const key of ["Backspace", "Control+Backspace"]) await ann.page.keyboard.press(key);
     await ann.page.keyboard.type("this");

@@ -112,7 +112,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     if (first && items.length === 1 && !items[0]?.webkitGetAsEntry()?.isDirectory) {
       const isPicture = hasPreview && pictures.includes(first.type || "-");
       if (isPicture && first.size < maxPictureBytes) return sendPicture(first, "", dialog);
-      if (hasPreview && !(await filePreview([first.name]))) return;
+      if (hasPreview && !(await filePreview([first.name], dialog))) return;
       return send(files, isPicture ? msgType.IMAGE_NEW : msgType.FILE_NEW, dialog, "n_file_drag");
     }
     const paths = await Promise.all(files.map((file) => orvaneHost.pathForFile(file)));
@@ -121,7 +121,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     if (hasPreview) {
       if (!("source" in chosen)) chosen = await collectPlaces(root, chosen.places, new AbortController().signal);
       const names = chosen.files.map(({ Name }) => Name);
-      if (!(await filePreview(names, { folders: chosen.folders.length }))) return;
+      if (!(await filePreview(names, dialog, { folders: chosen.folders.length }))) return;
     }
     void sendTogether(chosen, prepareTarget(dialog));
   }
@@ -135,7 +135,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     const isPicture = files.length === 1 && first !== undefined && pictures.includes(first.type || "-");
     if (isPicture && first.size < maxPictureBytes) return sendPicture(first, caption, dialog, insert);
     const names = files.map(({ name }) => name);
-    if (await filePreview(names, { write: insert })) send(files, msgType.FILE_NEW, dialog, "n_file_ctrlc");
+    if (await filePreview(names, dialog, { write: insert })) send(files, msgType.FILE_NEW, dialog, "n_file_ctrlc");
   }
 
   async function sendPicture(
@@ -144,10 +144,10 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     dialog: string,
     insert?: (text: string) => void,
   ): Promise<void> {
-    const resolution = await picturePreview(source, insert);
+    const resolution = await picturePreview(source, dialog, insert);
     if (!resolution) {
       // Inserting an empty text would delete the selected one.
-      if (Desc) insert?.(Desc);
+      if (Desc && root.GetChatTypeID() === dialog) insert?.(Desc);
       return;
     }
     const Type = Desc ? msgType.EXCEL_NEW : msgType.IMAGE_NEW;

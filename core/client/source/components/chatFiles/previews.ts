@@ -3,11 +3,12 @@
 import { html } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import { ovComponents } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { icon } from "../../ui/elements.ts";
-import { askConfirmation } from "../../ui/overlays.ts";
-import { words } from "../../ui/texts.ts";
+import { askConfirmation, toast } from "../../ui/overlays.ts";
+import { text, words } from "../../ui/texts.ts";
 import { isTextKey } from "../../ui/userActivity.ts";
 
 const maxShownFiles = 15;
@@ -49,8 +50,16 @@ async function withTyping<T>(write: Write, show: () => Promise<T>): Promise<T> {
   }
 }
 
-/** Shows the picture. If the user confirms, returns its size ("640x480"), or "-" if that is unknown. */
-export function picturePreview(file: File, write?: Write, wording = sendWording(649)): Promise<string | undefined> {
+/**
+ * Shows the picture. If the user confirms, returns its size ("640x480"), or "-" if that is unknown. `target` is the
+ * dialog or page for which it was chosen (`GetChatTypeID`).
+ */
+export function picturePreview(
+  file: File,
+  target: string,
+  write?: Write,
+  wording = sendWording(649),
+): Promise<string | undefined> {
   const address = URL.createObjectURL(file);
   const show = async () => {
     const picture = new Image();
@@ -59,7 +68,7 @@ export function picturePreview(file: File, write?: Write, wording = sendWording(
     // A picture that can't be shown can still be sent.
     await picture.decode().catch(() => {});
     const { naturalWidth, naturalHeight } = picture;
-    const isConfirmed = await confirmSending(wording, html`${picture}`);
+    const isConfirmed = await confirmSending(target, wording, html`${picture}`);
     return isConfirmed ? (naturalWidth ? `${naturalWidth}x${naturalHeight}` : "-") : undefined;
   };
   return withTyping(write, show).finally(() => URL.revokeObjectURL(address));
@@ -67,19 +76,30 @@ export function picturePreview(file: File, write?: Write, wording = sendWording(
 
 export function filePreview(
   files: readonly string[],
+  target: string,
   { folders = 0, write, wording = sendWording(710) }: { folders?: number; write?: Write; wording?: Wording } = {},
 ): Promise<boolean> {
   const more = Math.max(0, files.length - maxShownFiles) + folders;
   const rows = files.slice(0, maxShownFiles).map((name) => html`<li class="ov-cut">${icon("file-o")} ${name}</li>`);
   const message = html`<ul class="ov-preview-files">${rows}</ul>
       ${more ? ovService.myReplaceFormated(ovService.Lang(1002), { n: more }) : ""}`;
-  return withTyping(write, () => confirmSending(wording, message));
+  return withTyping(write, () => confirmSending(target, wording, message));
 }
 
-function confirmSending(wording: Wording, message: ReturnType<typeof html>): Promise<boolean> {
+/** Asks whether to send what the message shows. Opening another dialog means no: its name would be above the question. */
+async function confirmSending(target: string, wording: Wording, message: ReturnType<typeof html>): Promise<boolean> {
+  const { root } = ovComponents;
+  const hasLeft = () => root.GetChatTypeID() !== target;
+  const closing = new AbortController();
+  const { signal } = closing;
+  root.$on("fillChatFrame", () => hasLeft() && closing.abort(), { signal });
   // After a drop, the window from which the files were dragged is in front.
   tellHost(CMD.ce_show_on_top, false, false, true);
-  return askConfirmation({ ...wording, message, cancel: words.cancel });
+  // Reading the files takes a while, in which the user may have opened another dialog.
+  const isConfirmed = !hasLeft() && (await askConfirmation({ ...wording, message, cancel: words.cancel, signal }));
+  if (!isConfirmed && hasLeft()) toast(text("transfer.left"));
+  closing.abort();
+  return isConfirmed;
 }
 
 /**

@@ -100,10 +100,12 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     const insert = (text: string, erased = 0) => void ovService.insertAtCursor(area, text, erased);
     const wording = { title: ovService.Lang(641), confirm: words.ok };
     const isPicture = pasted.length === 1 && first.type.startsWith("image/");
+    const target = root.GetChatTypeID();
     const isConfirmed = isPicture
-      ? await picturePreview(first, insert, wording)
+      ? await picturePreview(first, target, insert, wording)
       : await filePreview(
           pasted.map(({ name }) => name),
+          target,
           { write: insert, wording },
         );
     if (isConfirmed) void upload(isPicture ? Promise.all([withOwnName(first)]) : pasted);
