@@ -399,12 +399,18 @@ test("applies edits, deletions and reactions to their message", async () => {
     "Boris: new <b>",
     "m3",
   ]);
-  // History is delivered newest first: the deletion comes before its message.
-  await draw(
-    at(12, 1, `${day}08:30`, { History: true, MsgType: types.ADM_DELETE_MESSAGE, Msg: `{"Idx":11,"Type":1}` }),
-    at(11, 2, `${day}08:20`, { History: true }),
-  );
-  assert.equal(await page.locator("#conf-7-11").count(), 0);
+  // The history still has messages that were deleted for this user only, and loads them after their deletion.
+  for (const [Idx, History] of [
+    [11, true],
+    [13, false],
+  ] as const) {
+    const Msg = JSON.stringify({ Idx, Type: 1 });
+    await draw(
+      at(Idx + 1, 1, `${day}08:30`, { History, MsgType: types.ADM_DELETE_MESSAGE, Msg }),
+      at(Idx, 2, `${day}08:20`, { History: true }),
+    );
+    assert.equal(await page.locator(`#conf-7-${Idx}`).count(), 0);
+  }
 });
 
 test("keeps the scroll position when an older page is added", async () => {

@@ -58,13 +58,14 @@ export function drawMore(button: Element, getDisplayName: DrawContext["getDispla
   button.outerHTML = drawMessage({ MsgType, Msg, Idx: 0, dt: "" }, context).html.text;
 }
 
-/**
- * Returns the element of the deleted message. If it isn't drawn and was deleted for this user only, returns its index.
- */
-export function deletedMessage(frame: MessageFrame, message: ChatMessageRecord): HTMLElement | number | undefined {
+/** Returns the index of the deleted message, and its element if it is drawn. */
+export function deletedMessage(
+  frame: MessageFrame,
+  message: ChatMessageRecord,
+): { index: number; node: HTMLElement | null } | undefined {
   const deletion = readDeletion(message.Msg);
   const index = deletion && targetOf(deletion, message);
-  return index ? (findNode(frame, message, index) ?? (deletion.Type ? index : undefined)) : undefined;
+  return index ? { index, node: findNode(frame, message, index) } : undefined;
 }
 
 export function changeReactions(frame: MessageFrame, message: ChatMessageRecord, context: ReactionContext): void {

@@ -56,10 +56,10 @@ export class OvMessageRender {
     [types.REACTION]: (frame, message, isLive) => isLive && this.#react(frame, message),
   };
   /**
-   * Messages that were deleted for this user only, and will still arrive: history is loaded newest first, so the
-   * deletion comes before the message.
+   * The indexes of deleted messages. The history still has those that were deleted for this user only, and loads them
+   * after their deletion, or again when the user scrolls back.
    */
-  readonly #deleted = new Set<string>();
+  readonly #deleted = new WeakMap<MessageFrame, Set<number>>();
   /**
    * Frames whose messages have changed their height. They are scrolled once after the current task, since scrolling
    * forces a layout.
@@ -139,7 +139,7 @@ export class OvMessageRender {
     // Not for own messages: the user may have moved on to another dialog while the message was sent, and goes on typing
     // there.
     if (isLive && !ovService.IM(authorOf(message))) openOnMessage(this.#root, frame.id, isConference);
-    if (Mod === CMD.msgMods.DELETED || this.#deleted.delete(`${frame.id}-${Idx}`)) return;
+    if (Mod === CMD.msgMods.DELETED || this.#deleted.get(frame)?.has(Idx)) return;
     effects[MsgType]?.(this.#root, message);
 
     const uin = authorOf(message);
@@ -272,17 +272,16 @@ export class OvMessageRender {
   #delete(frame: MessageFrame, message: ChatMessageRecord): void {
     const comesFirst = message.History && message.__historyPlace !== "foot";
     if (!comesFirst) this.#queue.flush();
-    const found = deletedMessage(frame, message);
-    if (typeof found === "number") {
-      if (message.History) this.#deleted.add(`${frame.id}-${found}`);
-    } else if (found) {
-      this.#tellPlugins("removed", frame, found);
-      // The system notification shows the latest message, and may stay on the desktop for hours.
-      if (!found.nextElementSibling) tellHost(CMD.ce_hide_notify, frame.id);
-      // Tells an answer in progress to drop its quote.
-      found.setAttribute("data-deleted", "");
-      removeNode(found);
-    }
+    const { index, node } = deletedMessage(frame, message) ?? {};
+    if (!index) return;
+    this.#deleted.set(frame, (this.#deleted.get(frame) ?? new Set()).add(index));
+    if (!node) return;
+    this.#tellPlugins("removed", frame, node);
+    // The system notification shows the latest message, and may stay on the desktop for hours.
+    if (!node.nextElementSibling) tellHost(CMD.ce_hide_notify, frame.id);
+    // Tells an answer in progress to drop its quote.
+    node.setAttribute("data-deleted", "");
+    removeNode(node);
   }
 
   #tellPlugins(state: RenderedMessage["state"], { id }: MessageFrame, node: HTMLElement, history = false): void {
@@ -335,6 +334,7 @@ export class OvMessageRender {
     if (!frame) return;
     this.#queue.drop(frame);
     this.#drawnBy.delete(frame);
+    this.#deleted.delete(frame);
   }
 
   /** Whether the display settings have changed since the frame was drawn. */
