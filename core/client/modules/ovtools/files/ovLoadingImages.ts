@@ -57,6 +57,7 @@ export class OvLoadingImages {
     }
     // After a retry, the text still says that the picture has failed.
     picture.alt = ovService.readableFileName(name);
+    picture.removeAttribute("title");
     picture.classList.remove("noImageClick");
     picture.onclick = null;
     picture.onerror = () => this.#showFailure(picture, "picture.failed");
@@ -68,6 +69,8 @@ export class OvLoadingImages {
   #showFailure(picture: HTMLImageElement, why: "picture.gone" | "picture.failed"): void {
     picture.removeAttribute("src");
     picture.alt = text(why);
+    // A small picture has no room for the text.
+    picture.title = picture.alt;
     if (why === "picture.gone") return;
     picture.classList.add("noImageClick");
     picture.onclick = (event) => {
