@@ -59,12 +59,20 @@ test("inserts phrases, emoji and code at the caret", async (t) => {
     await message(ann, "слово слово").waitFor();
   });
 
-  await step(t, "closes the emoji picker on Esc, but not the edit", async () => {
+  await step(t, "closes with Esc what was opened during an edit, then the edit", async () => {
     await choose(ann, message(ann, "right?"), "Modify message");
     await ann.page.locator("#smileysButton").click();
     await ann.page.locator("#smilesWindow [value='😃']").first().click();
     await keyboard.press("Escape");
     await ann.page.locator("#smilesWindow").waitFor({ state: "detached" });
+    await ann.page.locator("#btn_MainMenu").click();
+    await ann.page.locator(".ov-main-menu").waitFor();
+    await keyboard.press("Escape");
+    await ann.page.locator(".ov-main-menu").waitFor({ state: "hidden" });
+    await keyboard.press("Control+f");
+    await ann.page.locator("#searchChatTextChatFrame input:focus").waitFor();
+    await keyboard.press("Escape");
+    await ann.page.locator("#searchChatTextChatFrame").waitFor({ state: "detached" });
     await holds(ann, "So a <b> & c😃, right?😃");
     await keyboard.press("Escape");
     await holds(ann, "");

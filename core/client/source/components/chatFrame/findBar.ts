@@ -56,14 +56,13 @@ export function findBar(conversation: Conversation): FindBar {
     },
   });
   const { enter, esc } = ovConst.keyCodes;
-  root.hotKeyDispatcher.addPreset(
-    "ChatFramefind",
-    [
-      { key: enter, func: find },
-      { key: esc, func: leave },
-    ],
-    field,
-  );
+  const keys = [
+    { key: enter, func: find },
+    { key: esc, func: leave },
+  ];
+  // Registered again with each focus: a reply or edit, or a map, blocks the Esc of everything before it.
+  field.addEventListener("focusin", () => root.hotKeyDispatcher.addPreset("ChatFramefind", keys, field));
+  field.addEventListener("focusout", () => root.hotKeyDispatcher.removePreset("ChatFramefind"));
 
   return {
     open() {
