@@ -177,7 +177,8 @@ test("previews a pasted picture, and downloads it once for its reader", async (t
     await previewButton.waitFor();
     await openBehind("boris");
     await ann.page.keyboard.type("Like thatt");
-    for (const key of ["Backspace", "Control+Backspace"]) await ann.page.keyboard.press(key);
+    // Undo would move the focus to the text behind the preview.
+    for (const key of ["Backspace", "Control+Backspace", "Control+z"]) await ann.page.keyboard.press(key);
     await ann.page.keyboard.type("this");
     await ann.page.keyboard.press("Shift+?");
     await ann.page.keyboard.press("Enter");

@@ -13,7 +13,7 @@ export function isolateUndoHistory(input: HTMLTextAreaElement): () => void {
     const { activeElement } = document;
     const field = event.target as Element;
     // A click on a message takes the focus from the input.
-    const isMeant = activeElement?.matches("input, textarea") ? activeElement === field : field.checkVisibility();
+    const isMeant = activeElement === field || (activeElement === document.body && field.checkVisibility());
     if (/^history/.test(event.inputType) && !isMeant) event.preventDefault();
   });
   input.addEventListener("beforeinput", () => {
