@@ -114,7 +114,7 @@ export function createView(root: RootScope): View<"HistorySearch"> {
         <div class="ov-hits" role="listbox" aria-label=${ovService.Lang(955)} @keydown=${rowKeys} @scroll=${scrolled}>
           ${hits.map(row)} ${status()}
         </div>
-        ${context.element} ${chosen ? nothing : html`<div class="ov-hits-hint">${emptyState("history", contextHint())}</div>`}
+        ${chosen ? context.element : html`<div class="ov-history-context">${emptyState("history", contextHint())}</div>`}
       </div>`,
     });
   }
