@@ -42,6 +42,19 @@ test("installs, runs, updates, breaks and removes the sample plugins", async (t)
     await card(ann, id).getByLabel("Enable").check();
     await card(ann, id).getByText("Active").waitFor();
   }
+  // After two reports at the same time, the hot keys below still work.
+  for (const id of ["answers", "glossary"]) {
+    await card(ann, id).getByRole("button", { name: "Diagnostics" }).dispatchEvent("click");
+  }
+  for (const open of [2, 1]) {
+    await page.waitForFunction(
+      (open) =>
+        document.querySelectorAll(".ov-plugin-report").length === open &&
+        document.activeElement?.matches(".ov-plugin-report"),
+      open,
+    );
+    await page.keyboard.press("Escape");
+  }
 
   await leaveManager(ann);
   await page.getByRole("button", { name: "Ready answers" }).click();
