@@ -467,6 +467,18 @@ test("recovers pages from refusals, double keys and lost connections", async (t)
     assert.equal(await street.inputValue(), "Main Road");
   });
 
+  await step(t, "keeps the session after a double click that saves a taken nickname", async () => {
+    server.refuse(CMD.cs_set_uin_info, 21, [], 2);
+    const nick = page.locator("#upNick input");
+    await nick.fill("Boris");
+    await page.locator("#saveProfile").dblclick();
+    await errorCard(client).filter({ hasText: "already in use (2)" }).click();
+    await page.getByRole("alertdialog").getByRole("button").click();
+    await nick.fill("Ann Stone");
+    await nick.press("Enter");
+    await page.locator("#ownHead", { hasText: "Ann Stone" }).waitFor();
+  });
+
   await step(t, "deletes the picture when the server confirms it", async () => {
     const clearPicture = async () => {
       await page.getByRole("button", { name: "Clear photo" }).click();
