@@ -133,21 +133,23 @@ function watchNewWindows(tell: Tell): void {
   };
   const openLink = (event: MouseEvent): void => {
     const link = event.composedPath().find((part) => part instanceof HTMLAnchorElement);
-    const opensWindow = link && (event.button === 1 || event.ctrlKey || event.shiftKey || isNewWindow(link.target));
+    const target = link?.target || document.querySelector<HTMLBaseElement>("base[target]")?.target || "";
+    const opensWindow = link && (event.button === 1 || event.ctrlKey || event.shiftKey || isNewWindow(target));
     if (event.defaultPrevented || !opensWindow || !link.href || event.button === 2) return;
     event.preventDefault();
-    tell("open", link.href, link.target);
+    // A double click opens it once.
+    if (event.detail < 2) tell("open", link.href, target);
   };
   addEventListener("click", openLink);
   addEventListener("auxclick", openLink);
 }
 
 /**
- * Whether a link with this target opens a new window, because no frame has that name. "_top" counts as one, too: nothing
- * may replace the client's page.
+ * Whether a link with this target opens a new window. The browser only lets an embedded page load links in itself and in
+ * the frames inside it. Nothing may replace the client's page.
  */
 function isNewWindow(target: string): boolean {
-  if (!target || /^_(?:self|parent)$/i.test(target)) return false;
+  if (!target || /^_self$/i.test(target)) return false;
   // The attribute also tells the names of frames from other hosts.
   if (document.querySelector(`:is(iframe, frame)[name="${CSS.escape(target)}"]`)) return false;
   const hasFrame = (page: Window): boolean => {
@@ -158,7 +160,7 @@ function isNewWindow(target: string): boolean {
     }
     return Array.from({ length: page.length }, (_, index) => page[index] as Window).some(hasFrame);
   };
-  return !hasFrame(window.top ?? window);
+  return !hasFrame(window);
 }
 
 /**

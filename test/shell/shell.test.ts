@@ -98,7 +98,8 @@ test("limits embedded pages to opening links", async () => {
   const server = createServer((_request, response) => {
     response.setHeader("Content-Type", "text/html");
     response.end(`<a href="/rules" target="_blank">Rules</a> <a href="http://example.org/">Supplier</a> <a href="/next">Next</a>
-      <a href="/terms" target="terms">Terms</a> <a href="/start" target="_top">Start</a> <a href="about:blank" target="part">Part</a> <iframe name="part"></iframe>
+      <a href="/terms" target="terms">Terms</a> <a href="/start" target="_top">Start</a> <a href="/home" target="_parent">Home</a>
+      <a href="about:blank" target="part">Part</a> <iframe name="part"></iframe>
       <script>
         setTimeout(open, 100, "/advert");
         onbeforeunload = () => "Not saved";
@@ -124,8 +125,11 @@ test("limits embedded pages to opening links", async () => {
   await client.page.frameLocator("iframe").getByText("Part").click();
   await client.page.frameLocator("iframe").getByText("Terms").click();
   await waitForEvent(client, "open", `${address}terms`);
-  await client.page.frameLocator("iframe").getByText("Start").click();
-  await waitForEvent(client, "open", `${address}start`);
+  await client.page.frameLocator("iframe").getByText("Start").dblclick();
+  await client.page.frameLocator("iframe").getByText("Home").click();
+  await waitForEvent(client, "open", `${address}home`);
+  const starts = await client.page.evaluate(() => events.filter(([, url]) => String(url).endsWith("/start")).length);
+  assert.equal(starts, 1, "a double click opens one window");
   await client.page.frameLocator("iframe").getByText("Supplier").click();
   await waitForEvent(client, "open", "http://example.org/");
   // The embedded page's own prompt is left to the browser.
