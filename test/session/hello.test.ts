@@ -23,6 +23,8 @@ test("starts an offered update only if it can be installed", () => {
   const connection = new ClientConnect(makeLoginContext(CMD.Login, {}));
   const started: unknown[] = [];
   tryUpdateClient((server) => started.push(server));
+  const errors: number[] = [];
+  connection.pushError = (number) => void errors.push(number);
   const greet = (version: string): void => {
     const packets = { Win32NextUpdatePacketVer: version, MacUpdatePacketVer: version, LinuxUpdatePacketVer: version };
     receiveHandshake(connection, { PortNode: 8080, HTTPS: true, ...packets });
@@ -33,8 +35,12 @@ test("starts an offered update only if it can be installed", () => {
   process.argv.pop();
   Object.assign(process, { resourcesPath: import.meta.filename });
   greet("2026.11.16");
-  assert.deepEqual(started, []);
-  Object.assign(process, { resourcesPath: undefined });
+  assert.deepEqual(errors, [147, 147]);
+  // Run from its sources, the client can't update either, but says nothing.
+  Object.assign(process, { defaultApp: true });
+  greet("2026.11.16");
+  assert.deepEqual([started, errors.length], [[], 2]);
+  Object.assign(process, { resourcesPath: undefined, defaultApp: undefined });
   greet("2026.11.16");
   assert.deepEqual(started, [{ PortNode: 8080, HTTPS: true }]);
 });
