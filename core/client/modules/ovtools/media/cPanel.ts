@@ -192,17 +192,19 @@ function control(of: Control): TemplateResult {
 /** A control with a menu of its devices. */
 function combo(
   first: TemplateResult,
-  label: TextKey,
+  kind: "Microphone" | "Camera" | "Speaker",
   devices: DeviceChoice[],
   chosen: string,
   choose: (id: string) => void,
 ) {
   const current = devices.find(({ deviceId }) => deviceId === chosen) ?? devices[0];
+  const label = text(`call.select${kind}`);
+  const nameOf = (device?: DeviceChoice) => device?.label || text(`call.default${kind}`);
   const entries = (): MenuEntry[] =>
-    devices.map(({ deviceId, label: name }, index) => ({
-      label: name || `${text(label)} ${index + 1}`,
-      icon: deviceId === current?.deviceId ? "check" : "fw",
-      run: () => choose(deviceId),
+    devices.map((device) => ({
+      label: nameOf(device),
+      icon: device === current ? "check" : "fw",
+      run: () => choose(device.deviceId),
     }));
   return html`<span class="ov-call-combo">
     ${first}
@@ -211,8 +213,8 @@ function combo(
         ? html`<button
             type="button"
             class="ov-call-devices"
-            title=${`${text(label)}: ${current?.label}`}
-            aria-label=${text(label)}
+            title=${`${label}: ${nameOf(current)}`}
+            aria-label=${label}
             @click=${({ currentTarget }: Event) => void openMenu(entries(), currentTarget as Element)}
           >
             ${icon("caret-down")}
@@ -285,12 +287,12 @@ const controls = {
     }),
 
   "mic-combo": (panel: CPanel) =>
-    combo(micButton(panel), "call.microphone", panel.devices.audioinput, panel.selected.mic, (id) => {
+    combo(micButton(panel), "Microphone", panel.devices.audioinput, panel.selected.mic, (id) => {
       void panel.choose("mic", id, (mic) => panel.handlers.onMicSelect?.(mic));
     }),
 
   "camera-combo": (panel: CPanel) =>
-    combo(cameraButton(panel), "call.camera", panel.devices.videoinput, panel.selected.camera, (id) => {
+    combo(cameraButton(panel), "Camera", panel.devices.videoinput, panel.selected.camera, (id) => {
       void panel.choose("camera", id, (camera) => panel.handlers.onCameraSelect?.(camera));
     }),
 
@@ -304,7 +306,7 @@ const controls = {
       isSpeaking: speakerVoiceActive,
       run: createToggle(panel, "speakerMuted", panel.handlers.onSpeakerMuteToggle),
     });
-    return combo(button, "call.speaker", panel.devices.audiooutput, panel.selected.speaker, (id) => {
+    return combo(button, "Speaker", panel.devices.audiooutput, panel.selected.speaker, (id) => {
       // When a speaker fails, the call plays on the system's default.
       void panel.choose("speaker", id, (speaker) => panel.handlers.onSpeakerSelect?.(speaker), "");
     });
