@@ -163,6 +163,8 @@ test("leaves nothing of an ended call, and allows the next one", async (t) => {
         const options = Array.from({ length: 50_000 }, (_, i) => `a=fmtp:111 p${i}=1`);
         const sdp = [...line, "c=IN IP4 0.0.0.0", "a=rtpmap:111 opus/48000/2", ...options, ""].join("\r\n");
         server.push("boris", CMD.sc_media_offer, { UIN: server.uin("ann"), MID: 1, SDP: { type: "offer", sdp } });
+        // In this order, because the report about calls ends with the last line.
+        await boris.logged(/State changed to: 8\b[\s\S]*Hang Up Call/);
       },
     ],
     ["the caller stops waiting", () => button(ann, "cancelWaiting").click()],

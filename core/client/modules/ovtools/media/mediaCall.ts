@@ -141,7 +141,6 @@ export class MediaCall {
   hangUp(reason?: string): void {
     if (this.#isOver) return;
     this.#isOver = true;
-    console.log("Hang Up Call");
     clearTimeout(this.#timeout);
     clearTimeout(this.#restartTimer);
     this.media.close();
@@ -151,6 +150,8 @@ export class MediaCall {
     callee.srcObject = null;
     this.#connection?.close();
     if (reason) hooks.onError(reason);
+    // Last, because `analyzecall` ignores what follows it: `onError` logs how the call ended.
+    console.log("Hang Up Call");
   }
 
   /**
