@@ -115,6 +115,10 @@ export abstract class OvConference {
     this.log("end call");
   }
 
+  get isSpeakerMuted(): boolean {
+    return this.#speaker.isMuted;
+  }
+
   muteSpeaker(isMuted: boolean): void {
     this.#speaker.isMuted = isMuted;
     for (const element of this.#speakers.values()) element.muted = isMuted;

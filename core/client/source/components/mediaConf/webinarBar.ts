@@ -221,6 +221,8 @@ class WebinarStage {
     const track = own ? this.#media.presentation : this.#media.pictureOf(Number(state.mediaPresenterUIN));
     const role = track && (own ?? "receiver");
     this.#show(track);
+    // Without a presentation, no panel shows that the sound is off, or can turn it on again.
+    if (!state.mediaPresenterUIN) this.#media.muteSpeaker(false);
     if (role !== this.role) this.#build(role);
     this.#panel?.set({ muted: me.micState === "muted", cameraOff: false });
   }
@@ -254,14 +256,13 @@ class WebinarStage {
     this.role = role;
     this.#panel?.destroy();
     this.#panel = undefined;
-    // Only this panel shows that the sound is off, and can turn it on again.
-    this.#media.muteSpeaker(false);
     this.#video.className = "";
     this.maximize(false);
     if (!role) return;
     const [control, media] = [this.#control, this.#media];
     const panel = new CPanel({
       layout: layouts[role],
+      state: { speakerMuted: media.isSpeakerMuted },
       handlers: {
         onMuteToggle: (isMuted) => control.setMic(!isMuted),
         onCameraToggle: () => void control.toggleMedia("camera"),
