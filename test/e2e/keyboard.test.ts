@@ -402,6 +402,16 @@ test("opens the dialog of a clicked notification, or says that it is gone", asyn
   await write(ann, "For Olena");
   await message(ann, "For Olena").waitFor();
 
+  // An open question doesn't take what the user writes there.
+  await choose(ann, message(ann, "For Olena"), "Delete");
+  await ann.page.locator("vaadin-confirm-dialog vaadin-button:focus").waitFor();
+  await clickNotification(`UIN-${server.uin("boris")}`);
+  await ann.page.locator("#displayNameChatFrame").getByText(BORIS).waitFor();
+  await ann.page.keyboard.type("For Boris");
+  await holds(ann, "For Boris");
+  await ann.page.getByRole("alertdialog").getByRole("button", { name: "Cancel" }).click();
+  await input(ann).fill("");
+
   await clickNotification("UID-999");
   await ann.page.getByText("This conference was closed").waitFor();
   await ann.page.keyboard.type("For the team");

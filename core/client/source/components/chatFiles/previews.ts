@@ -93,6 +93,9 @@ async function confirmSending(target: string, wording: Wording, message: ReturnT
   const closing = new AbortController();
   const { signal } = closing;
   root.$on("fillChatFrame", () => hasLeft() && closing.abort(), { signal });
+  // A click on a notification of the same dialog has focused its input, but Enter still answers the question.
+  const sendButton = "vaadin-confirm-dialog[opened] [slot=confirm-button]";
+  root.$on("focusToEnterChat", () => document.querySelector<HTMLElement>(sendButton)?.focus(), { signal });
   // After a drop, the window from which the files were dragged is in front.
   tellHost(CMD.ce_show_on_top, false, false, true);
   // Reading the files takes a while, in which the user may have opened another dialog.

@@ -64,9 +64,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
       return dialog !== undefined && container?.hidden === false;
     },
     focus(caret) {
-      // An open question keeps the focus, such as a preview after a click on a notification of the same dialog.
-      const isAsked = document.querySelector("body > vaadin-confirm-dialog[opened]") !== null;
-      if (!conversation.isVisible || isPageCovered() || isAsked) return;
+      if (!conversation.isVisible || isPageCovered()) return;
       input.focus({ preventScroll: true });
       if (caret !== undefined) input.setSelectionRange(caret, caret);
     },
