@@ -414,16 +414,21 @@ test("lets a webinar's leader grant and revoke speaking and presenting", async (
   });
 
   await step(t, "revokes the right to speak", async () => {
-    await olena.page.locator("#speakerCall").click();
     await rowOf(again, "boris").getByRole("button", { name: "Revoke" }).click();
     await status(boris, "Listener");
     await silenced.waitFor();
     await olena.page.locator("#webinarMediaVideo").waitFor({ state: "detached" });
   });
 
-  await step(t, "turns the sound on again when a presentation ends", async () => {
+  await step(t, "turns the sound on until the next presenter shows something", async () => {
     await again.page.locator("#webinarVideoToggleBtn").click();
-    await olena.page.locator("#speakerCall:not(.active)").waitFor();
+    await boris.page.locator("#speakerCall").click();
+    await olena.page.locator("#webinarRequestMediaBtn").click();
+    await again.page.getByRole("button", { name: "Approve (video)" }).click();
+    await boris.page.locator("#webinarMediaVideo").waitFor({ state: "detached" });
+    await olena.page.locator("#webinarVideoToggleBtn").click();
+    await boris.page.locator("#speakerCall:not(.active)").waitFor();
+    await olena.page.locator("#webinarReleaseBtn").click();
   });
 
   await step(t, "invites another member to speak", async () => {

@@ -4,6 +4,7 @@ import { loadDevicesList } from "../../../modules/ovtools/media/callMedia.ts";
 import { CPanel, type PanelLayout, pictureHandlers } from "../../../modules/ovtools/media/cPanel.ts";
 import { exitFullscreenOnEscape } from "../../../modules/ovtools/media/mediaHelpers.ts";
 import { type OvWebinar, openCamera } from "../../../modules/ovtools/media/webinar.ts";
+import { participantOf } from "../../../modules/ovtools/media/webinarState.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { strips } from "../../service/contributionPoints.ts";
@@ -13,7 +14,7 @@ import { toolButton } from "../../ui/elements.ts";
 import { text } from "../../ui/texts.ts";
 import { onCoverChange } from "../../ui/topLayer.ts";
 import { showCallCard } from "../calls/callCard.ts";
-import type { WebinarControl } from "./webinarControl.ts";
+import { isShown, type WebinarControl } from "./webinarControl.ts";
 
 type Role = "receiver" | "screen" | "camera";
 
@@ -217,12 +218,14 @@ class WebinarStage {
 
   update(): void {
     const { me, state } = this.#control;
-    const own = me.mediaSource === "screen" || me.mediaSource === "camera" ? me.mediaSource : undefined;
+    const own = isShown(me.mediaSource) ? me.mediaSource : undefined;
     const track = own ? this.#media.presentation : this.#media.pictureOf(Number(state.mediaPresenterUIN));
     const role = track && (own ?? "receiver");
     this.#show(track);
-    // Without a presentation, no panel shows that the sound is off, or can turn it on again.
-    if (!state.mediaPresenterUIN) this.#media.muteSpeaker(false);
+    // Without a presentation, no panel shows that the sound is off, or can turn it on again. Presenters may speak long
+    // before they show something.
+    const presenter = participantOf(state, state.mediaPresenterUIN);
+    if (!track && !isShown(presenter?.mediaSource)) this.#media.muteSpeaker(false);
     if (role !== this.role) this.#build(role);
     this.#panel?.set({ muted: me.micState === "muted", cameraOff: false });
   }

@@ -61,7 +61,7 @@ const selfMuteActions: ReadonlySet<string> = new Set<WebinarActionName>([
 ]);
 
 type Shown = "screen" | "camera";
-const isShown = (source: WebinarParticipant["mediaSource"]): source is Shown =>
+export const isShown = (source: WebinarParticipant["mediaSource"] | undefined): source is Shown =>
   source === "screen" || source === "camera";
 async function openScreen(): Promise<MediaStream | undefined> {
   const screen = await pickScreen();
