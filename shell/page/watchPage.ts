@@ -134,7 +134,10 @@ function watchNewWindows(tell: Tell): void {
   const openLink = (event: MouseEvent): void => {
     const link = event.composedPath().find((part) => part instanceof HTMLAnchorElement);
     const target = link?.target || document.querySelector<HTMLBaseElement>("base[target]")?.target || "";
-    const opensWindow = link && (event.button === 1 || event.ctrlKey || event.shiftKey || isNewWindow(target));
+    // The browser downloads only from the page's own origin, and then ignores the target.
+    const isDownload = link?.hasAttribute("download") && link.origin === location.origin;
+    const opensWindow =
+      link && !isDownload && (event.button === 1 || event.ctrlKey || event.shiftKey || isNewWindow(target));
     if (event.defaultPrevented || !opensWindow || !link.href || event.button === 2) return;
     event.preventDefault();
     // A double click opens it once.

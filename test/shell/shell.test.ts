@@ -99,6 +99,7 @@ test("limits embedded pages to opening links", async () => {
     response.setHeader("Content-Type", "text/html");
     response.end(`<a href="/rules" target="_blank">Rules</a> <a href="http://example.org/">Supplier</a> <a href="/next">Next</a>
       <a href="/terms" target="terms">Terms</a> <a href="/start" target="_top">Start</a> <a href="/home" target="_parent">Home</a>
+      <a href="/report" target="_parent" download>Report</a>
       <a href="about:blank" target="part">Part</a> <iframe name="part"></iframe>
       <script>
         setTimeout(open, 100, "/advert");
@@ -130,6 +131,9 @@ test("limits embedded pages to opening links", async () => {
   await waitForEvent(client, "open", `${address}home`);
   const starts = await client.page.evaluate(() => events.filter(([, url]) => String(url).endsWith("/start")).length);
   assert.equal(starts, 1, "a double click opens one window");
+  const download = client.page.waitForEvent("download");
+  await client.page.frameLocator("iframe").getByText("Report").click();
+  await download;
   await client.page.frameLocator("iframe").getByText("Supplier").click();
   await waitForEvent(client, "open", "http://example.org/");
   // The embedded page's own prompt is left to the browser.
