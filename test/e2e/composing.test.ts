@@ -71,6 +71,8 @@ test("inserts phrases, emoji and code at the caret", async (t) => {
     await ann.page.locator(".ov-main-menu").waitFor({ state: "hidden" });
     await keyboard.press("Control+f");
     await ann.page.locator("#searchChatTextChatFrame input:focus").waitFor();
+    // People read on beside the bar.
+    await message(ann, "right?").click();
     await keyboard.press("Escape");
     await ann.page.locator("#searchChatTextChatFrame").waitFor({ state: "detached" });
     await holds(ann, "So a <b> & c😃, right?😃");

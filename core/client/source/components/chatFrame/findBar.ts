@@ -33,6 +33,7 @@ export function findBar(conversation: Conversation): FindBar {
   function close(): void {
     if (!isOpen) return;
     isOpen = false;
+    root.hotKeyDispatcher.removePreset(field.id);
     field.value = "";
     finder.clear();
     strips.changed();
@@ -56,13 +57,13 @@ export function findBar(conversation: Conversation): FindBar {
     },
   });
   const { enter, esc } = ovConst.keyCodes;
-  const keys = [
-    { key: enter, func: find },
-    { key: esc, func: leave },
-  ];
-  // Registered again with each focus: a reply or edit, or a map, blocks the Esc of everything before it.
-  field.addEventListener("focusin", () => root.hotKeyDispatcher.addPreset("ChatFramefind", keys, field));
-  field.addEventListener("focusout", () => root.hotKeyDispatcher.removePreset("ChatFramefind"));
+  const { hotKeyDispatcher } = root;
+  hotKeyDispatcher.addPreset("ChatFramefind", [{ key: enter, func: find }], field);
+  // Esc closes what was used last: registered again with each focus, the bar comes before a reply, an edit or a map.
+  field.addEventListener("focusin", () => {
+    hotKeyDispatcher.removePreset(field.id);
+    hotKeyDispatcher.addPreset(field.id, [{ key: esc, func: leave, lockPrev: true }], document);
+  });
 
   return {
     open() {
