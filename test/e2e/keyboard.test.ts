@@ -176,6 +176,16 @@ test("keeps text for the clicked dialog while a slow server opens it", async (t)
     await holds(ann, "Hm");
   });
 
+  await step(t, "undoes what was typed before a click on the list", async () => {
+    await ann.page.keyboard.type("m");
+    await row(ann, BORIS).click({ button: "right" });
+    await ann.page.getByRole("menuitem").first().waitFor();
+    await ann.page.keyboard.press("Escape");
+    await ann.page.getByRole("menuitem").first().waitFor({ state: "detached" });
+    await ann.page.keyboard.press("Control+z");
+    await holds(ann, "Hm");
+  });
+
   await step(t, "shows the dialogs again after a cancelled search", async () => {
     await ann.page.keyboard.press("Alt+Shift+F");
     await ann.page.keyboard.type("bori");

@@ -15,8 +15,9 @@ export function isTextKey({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boo
   return key.length === 1 && !metaKey && ctrlKey === altKey;
 }
 
-export function isPasteKey({ key, code, ctrlKey, shiftKey, altKey, metaKey }: KeyboardEvent): boolean {
-  return !altKey && !metaKey && ((code === "KeyV" && ctrlKey) || (key === "Insert" && shiftKey));
+/** Whether the key pastes text, or undoes or repeats a change of it. */
+export function isEditKey({ key, code, ctrlKey, shiftKey, altKey, metaKey }: KeyboardEvent): boolean {
+  return !altKey && !metaKey && ((/^Key[VYZ]$/.test(code) && ctrlKey) || (key === "Insert" && shiftKey));
 }
 
 let lastPointerEvent = Number.NEGATIVE_INFINITY;

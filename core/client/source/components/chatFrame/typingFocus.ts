@@ -2,7 +2,7 @@ import { isMediaFullscreen } from "../../service/userAttention.ts";
 import { isTypingRedirectAllowed } from "../../ui/keyboardFocus.ts";
 import { closeMenu } from "../../ui/overlays.ts";
 import { isPageCovered } from "../../ui/unsolicited.ts";
-import { isPasteKey, isTextKey } from "../../ui/userActivity.ts";
+import { isEditKey, isTextKey } from "../../ui/userActivity.ts";
 import type { Conversation } from "./openDialog.ts";
 
 /** Elements that take typed text. The iframes show pages of the server, which have fields of their own. */
@@ -75,7 +75,7 @@ export function keepTypingFocus(conversation: Conversation): void {
       return;
     }
     if (!focused?.matches(idleElements)) return;
-    if (isPasteKey(event) || (isTextKey(event) && key !== " ")) return focusText();
+    if (isEditKey(event) || (isTextKey(event) && key !== " ")) return focusText();
     const text = textInView();
     // If the user has moved the focus with the keyboard, Space and Enter press the focused element.
     if (!text || isFocusedByKey || ctrlKey || altKey || metaKey || !(key === " " || key === "Enter")) return;
