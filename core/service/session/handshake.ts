@@ -74,7 +74,7 @@ export function receiveHandshake(connection: ClientConnect, hello: ServerHandsha
       startUpdate({ PortNode: hello.PortNode, HTTPS: hello.HTTPS });
       return;
     }
-    // Who runs the client from its sources updates those, and needs no error at each login.
+    // Users who run the client from its sources update those, and need no error at each login.
     if (!process.defaultApp) connection.pushError(updateRefused);
   }
   connection.SendDataToServer(helloLine(connection));
