@@ -54,4 +54,5 @@ test("takes initials from the first and the last name", () => {
 test("shortens long file names, and removes direction marks from them", () => {
   assert.equal(ovService.readableFileName("\u202egpj.exe"), "\ufffdgpj.exe");
   assert.ok(ovService.readableFileName(`a${"\u0301".repeat(100_000)}.txt`).length < 100);
+  assert.ok(ovService.readableFileName(`a${"👍".repeat(1000)}`).endsWith("👍…"));
 });

@@ -47,10 +47,14 @@ export function limitCombiningMarks(text: string): string {
   return mayHaveMarks.test(text) ? text.replace(manyMarks, "$1") : text;
 }
 
+/** Returns at most `maxLength` characters from the start of a text. Never ends with half an emoji. */
+export const cutText = (text: string, maxLength: number): string =>
+  text.slice(0, maxLength).replace(/[\ud800-\udbff]$/, "");
+
 /** Cuts a text at `maxLength` characters: a very long line would take the page long to lay out. */
 export function shorten(text: string, maxLength: number): string {
   const limited = limitCombiningMarks(text);
-  return limited.length > maxLength ? `${limited.slice(0, maxLength)}…` : limited;
+  return limited.length > maxLength ? `${cutText(limited, maxLength)}…` : limited;
 }
 
 /** Control characters, spaces, and letters without a shape: many of them in a row look like a line break. */

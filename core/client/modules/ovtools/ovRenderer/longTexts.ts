@@ -1,4 +1,4 @@
-import { escapeMarkup, type Markup, markup, trusted } from "../../../source/ui/markup.ts";
+import { cutText, escapeMarkup, type Markup, markup, trusted } from "../../../source/ui/markup.ts";
 import { text as words } from "../../../source/ui/texts.ts";
 import { CMD } from "../../cmd/cmd.ts";
 import type { MessageType } from "./messageRecord.ts";
@@ -37,6 +37,5 @@ function endOfPart(text: string): number {
     const end = text.lastIndexOf(gap, maxDrawnLength) + 1;
     if (end > maxDrawnLength - maxCutback) return end;
   }
-  // Never splits a surrogate pair.
-  return /[\ud800-\udbff]/.test(text[maxDrawnLength - 1] as string) ? maxDrawnLength - 1 : maxDrawnLength;
+  return cutText(text, maxDrawnLength).length;
 }

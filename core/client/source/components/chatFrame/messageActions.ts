@@ -8,6 +8,7 @@ import { messageExists } from "../../service/outbox/serverRequests.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { type DrawnMessage, mayEdit, pictureOf, textOf, titleOf } from "../../service/ovMessageRender/drawnMessages.ts";
 import { sendReliably } from "../../service/reliableSend.ts";
+import { cutText } from "../../ui/markup.ts";
 import { askConfirmation } from "../../ui/overlays.ts";
 import { words } from "../../ui/texts.ts";
 import type { Conversation } from "./openDialog.ts";
@@ -105,9 +106,7 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
   /** Asks the server to delete the message. When the server confirms, it disappears for everyone. */
   async function remove({ dialog, message }: ChosenMessage): Promise<void> {
     const text = titleOf(message);
-    // Never ends with half an emoji.
-    const beginning = text.slice(0, previewLength).replace(/[\ud800-\udbff]$/, "");
-    const shown = text.length > previewLength ? `${beginning}...` : text;
+    const shown = text.length > previewLength ? `${cutText(text, previewLength)}...` : text;
     const [before, after] = ovService.Lang(587).replaceAll("<br>", "\n").split("%s");
     const isConfirmed = await askConfirmation({
       message: html`${before}${pictureOf(message) ?? shown}${after}`,

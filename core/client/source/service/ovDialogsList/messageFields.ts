@@ -1,6 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { readMultilang, readReply } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { cutText } from "../../ui/markup.ts";
 
 const { msgType } = CMD;
 const previewLength = 50;
@@ -13,6 +14,5 @@ export function previewOf({ MsgType, Msg }: ChatMessageRecord): string {
   let text: string | null | undefined;
   if (MsgType === msgType.REPLY) text = readReply(Msg)?.Reply?.Msg;
   if (MsgType === msgType.MULTILANG) text = readMultilang(Msg);
-  // Never ends with half an emoji.
-  return (text ?? Msg).slice(0, previewLength).replace(/[\ud800-\udbff]$/, "");
+  return cutText(text ?? Msg, previewLength);
 }
