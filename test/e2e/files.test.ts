@@ -140,7 +140,10 @@ test("previews a pasted picture, and downloads it once for its reader", async (t
       const clipboardData = new DataTransfer();
       clipboardData.items.add(new File([await canvas.convertToBlob()], "image.png", { type: "image/png" }));
       const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
-      document.getElementById("enterChatTextChatFrame")?.dispatchEvent(paste);
+      const field = document.getElementById("enterChatTextChatFrame");
+      field?.dispatchEvent(paste);
+      // The user begins to write before the picture is decoded.
+      field?.dispatchEvent(new KeyboardEvent("keydown", { key: "L", bubbles: true }));
     });
   const picture = boris.page.locator(".chatImage > img");
 
@@ -175,6 +178,8 @@ test("previews a pasted picture, and downloads it once for its reader", async (t
     await paste();
     // Enter can follow the paste at once. The caption stays in the input.
     await previewButton.waitFor();
+    // Pasting again doesn't send the picture twice.
+    await paste();
     await openBehind("boris");
     await ann.page.keyboard.type("Like thatt");
     // Undo would move the focus to the text behind the preview.
@@ -182,6 +187,7 @@ test("previews a pasted picture, and downloads it once for its reader", async (t
     await ann.page.keyboard.type("this");
     await ann.page.keyboard.press("Shift+?");
     await ann.page.keyboard.press("Enter");
+    await ann.page.getByRole("alertdialog").waitFor({ state: "detached" });
 
     const width = () => picture.evaluate((image: HTMLImageElement) => image.naturalWidth);
     await until("the whole picture", async () => (await width()) === 640);

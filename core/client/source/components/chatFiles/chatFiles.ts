@@ -13,6 +13,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { awaitResult, endResultWait, isAwaiting } from "../../ui/keyboardFocus.ts";
 import type { ChatTransfers } from "./chatTransfers.ts";
 import { addMediaActions } from "./mediaActions.ts";
+import type { Write } from "./previews.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface RootMembers {
@@ -141,7 +142,9 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "recentOrigins">
   root.$on("on_file_drop", (_event, [data]) => {
     const dialog = findTarget(dragTarget);
     const items = filesIn(data);
-    if (dialog && items.length) withTransfers((transfers) => void transfers.drop(items, dialog));
+    const input = document.querySelector<HTMLTextAreaElement>("#enterChatTextChatFrame");
+    if (!dialog || !items.length || !input) return;
+    withTransfers((transfers) => void transfers.drop(items, dialog, writeInto(input)));
   });
 
   document.addEventListener("paste", (event) => {
@@ -156,15 +159,20 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "recentOrigins">
     if (!dialog) return;
     const items = event.clipboardData ? filesIn(event.clipboardData) : [];
     const hasFolder = items.some((item) => item.webkitGetAsEntry()?.isDirectory);
-    const insert = (text: string, erased = 0) => void ovService.insertAtCursor(input, text, erased);
+    const write = writeInto(input);
     withTransfers((transfers) => {
-      if (hasFolder) void transfers.drop(items, dialog, true);
-      else void transfers.paste(files, caption, dialog, insert);
+      if (hasFolder) void transfers.drop(items, dialog, write, true);
+      else void transfers.paste(files, caption, dialog, write);
     });
   });
 }
 
 const storedBatch = (name: string): string => `kept ${name}`;
+
+const writeInto =
+  (input: HTMLTextAreaElement): Write =>
+  (text, erased) =>
+    void ovService.insertAtCursor(input, text, erased);
 
 /** Copies the items, because they can only be read while the event is handled. */
 const filesIn = (data: DataTransfer): DataTransferItem[] =>

@@ -7,6 +7,7 @@ import { ovComponents } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { icon } from "../../ui/elements.ts";
+import { runAsResult } from "../../ui/keyboardFocus.ts";
 import { askConfirmation, toast } from "../../ui/overlays.ts";
 import { text, words } from "../../ui/texts.ts";
 import { isTextKey } from "../../ui/userActivity.ts";
@@ -23,31 +24,40 @@ const sendWording = (title: 649 | 710): Wording => ({ title: ovService.Lang(titl
  * Inserts text into the message, in place of the selection and the last `erased` characters before it. The previews
  * have no text field, so text that is typed there goes into the message.
  */
-type Write = ((text: string, erased?: number) => void) | undefined;
+export type Write = (text: string, erased?: number) => void;
 
-async function withTyping<T>(write: Write, show: () => Promise<T>): Promise<T> {
+function suppress(event: Event): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+function withTyping<T>(write: Write, show: () => Promise<T>): Promise<T> {
   let typed: string | undefined;
   const onKeydown = (event: KeyboardEvent) => {
     const { key, ctrlKey, target } = event;
-    if (!write || (target as Element).matches("input, textarea")) return;
+    // Text that is begun before the preview is there continues over it.
+    const isInField = (target as Element).matches("input, textarea");
     if (key === "Backspace" && typed) {
       const kept = typed.replace(ctrlKey ? /\S*\s*$/ : /.$/, "");
-      write("", typed.length - kept.length);
+      if (!isInField) write("", typed.length - kept.length);
       typed = kept;
       // A space before any other text presses the focused button.
-    } else if (isTextKey(event) && (key !== " " || typed !== undefined)) {
+    } else if (isTextKey(event) && (isInField || key !== " " || typed !== undefined)) {
       typed = (typed ?? "") + key;
-      write(key);
+      if (!isInField) write(key);
     } else return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
+    if (!isInField) suppress(event);
   };
-  addEventListener("keydown", onKeydown, { capture: true });
-  try {
-    return await show();
-  } finally {
-    removeEventListener("keydown", onKeydown, { capture: true });
-  }
+  // Impatient users paste again. The second preview would send the same once more. One that fades out is answered.
+  const onPaste = (event: ClipboardEvent) => {
+    const isAnswered = document.querySelector("vaadin-confirm-dialog:not([opened])") !== null;
+    if (event.clipboardData?.files.length && !isAnswered) suppress(event);
+  };
+  const closing = new AbortController();
+  const options = { capture: true, signal: closing.signal };
+  addEventListener("keydown", onKeydown, options);
+  addEventListener("paste", onPaste, options);
+  return show().finally(() => closing.abort());
 }
 
 /**
@@ -57,7 +67,7 @@ async function withTyping<T>(write: Write, show: () => Promise<T>): Promise<T> {
 export function picturePreview(
   file: File,
   target: string,
-  write?: Write,
+  write: Write,
   wording = sendWording(649),
 ): Promise<string | undefined> {
   const address = URL.createObjectURL(file);
@@ -77,7 +87,7 @@ export function picturePreview(
 export function filePreview(
   files: readonly string[],
   target: string,
-  { folders = 0, write, wording = sendWording(710) }: { folders?: number; write?: Write; wording?: Wording } = {},
+  { folders = 0, write, wording = sendWording(710) }: { folders?: number; write: Write; wording?: Wording },
 ): Promise<boolean> {
   const more = Math.max(0, files.length - maxShownFiles) + folders;
   const rows = files.slice(0, maxShownFiles).map((name) => html`<li class="ov-cut">${icon("file-o")} ${name}</li>`);
@@ -92,14 +102,16 @@ async function confirmSending(target: string, wording: Wording, message: ReturnT
   const hasLeft = () => root.GetChatTypeID() !== target;
   const closing = new AbortController();
   const { signal } = closing;
-  root.$on("fillChatFrame", () => hasLeft() && closing.abort(), { signal });
+  root.$on("setChatViewAndTools", () => hasLeft() && closing.abort(), { signal });
   // A click on a notification of the same dialog has focused its input, but Enter still answers the question.
   const sendButton = "vaadin-confirm-dialog[opened] [slot=confirm-button]";
   root.$on("focusToEnterChat", () => document.querySelector<HTMLElement>(sendButton)?.focus(), { signal });
   // After a drop, the window from which the files were dragged is in front.
   tellHost(CMD.ce_show_on_top, false, false, true);
-  // Reading the files takes a while, in which the user may have opened another dialog.
-  const isConfirmed = !hasLeft() && (await askConfirmation({ ...wording, message, cancel: words.cancel, signal }));
+  // Reading the files takes a while, in which the user may have opened another dialog. If they have only begun to write,
+  // a card in place of the question would look as if the files were being sent.
+  const ask = () => askConfirmation({ ...wording, message, cancel: words.cancel, signal });
+  const isConfirmed = !hasLeft() && (await runAsResult(ask));
   if (!isConfirmed && hasLeft()) toast(text("transfer.left"));
   closing.abort();
   return isConfirmed;
