@@ -3,6 +3,7 @@ import { createHash, randomBytes } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { fileURLToPath } from "node:url";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { LineClient } from "../session/lineClient.ts";
@@ -10,7 +11,7 @@ import { until } from "../until.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
-import { attachFiles, BORIS, confirm, holds, input, message, open, write } from "./fixtures/talk.ts";
+import { attach, attachFiles, BORIS, confirm, holds, input, message, open, write } from "./fixtures/talk.ts";
 
 const sha1 = (content: Buffer) => createHash("sha1").update(content).digest("hex");
 
@@ -164,6 +165,16 @@ test("previews a pasted picture, and downloads it once for its reader", async (t
       (dialog) => void ovComponents.root.$broadcast("selectDialog", [dialog, true]),
       `UIN-${server.uin(name)}`,
     );
+
+  await step(t, "sends no chosen files after another dialog has opened", async () => {
+    const asked = ann.page.waitForEvent("filechooser");
+    await attach(ann, "File");
+    await asked;
+    await openBehind("olena");
+    await ann.chooseFiles("#chosenFiles", fileURLToPath(import.meta.url));
+    await ann.page.getByText("Nothing was sent").waitFor();
+    await open(ann, "Борис");
+  });
 
   await step(t, "closes the preview when another dialog opens", async () => {
     await paste();

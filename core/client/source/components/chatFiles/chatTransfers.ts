@@ -72,7 +72,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     const accept = Type === msgType.IMAGE_NEW ? pictures : "";
     // The user can switch the chooser to all files. Those that can't be shown as pictures are sent as files.
     const typeOf = ({ type }: File) => (accept && !drawableTypes.test(type) ? msgType.FILE_NEW : Type);
-    openChooser(root, { accept }, (files) => {
+    openChooser(root, dialog, { accept }, (files) => {
       for (const [type, some] of Map.groupBy(files, typeOf)) send(some, type, dialog, "n_file");
     });
   }
@@ -91,10 +91,10 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     const sendPath = (path: string) => send({ places: { paths: [path] } });
     if (navigator.userAgent.includes("Electron")) {
       const path = await askHost(CMD.ce_file_set_new_folder_for_user, "");
-      if (path) void sendPath(path);
+      if (path && !hasLeft(root, dialog)) void sendPath(path);
       return;
     }
-    openChooser(root, { webkitdirectory: true }, async (files) => {
+    openChooser(root, dialog, { webkitdirectory: true }, async (files) => {
       const [first] = files;
       const path = first && placeOfFolder(await orvaneHost.pathForFile(first), first.webkitRelativePath);
       void (path ? sendPath(path) : send(await collectFileList(root, files)));
@@ -186,7 +186,19 @@ function targetOf(dialog: string): Target {
   return { chatType: type, ID: id };
 }
 
-function openChooser(root: RootScope, options: Partial<HTMLInputElement>, onChoose: (files: File[]) => void): void {
+/** Whether the user has opened another dialog while choosing files. They would seem to go there. */
+function hasLeft(root: RootScope, dialog: string): boolean {
+  if (root.GetChatTypeID() === dialog) return false;
+  toast(text("transfer.left"));
+  return true;
+}
+
+function openChooser(
+  root: RootScope,
+  dialog: string,
+  options: Partial<HTMLInputElement>,
+  onChoose: (files: File[]) => void,
+): void {
   document.getElementById("chosenFiles")?.remove();
   const input = document.createElement("input");
   Object.assign(input, { id: "chosenFiles", type: "file", multiple: true, hidden: true, ...options });
@@ -199,6 +211,7 @@ function openChooser(root: RootScope, options: Partial<HTMLInputElement>, onChoo
   input.addEventListener("change", () => {
     input.remove();
     returnFocus();
+    if (hasLeft(root, dialog)) return;
     // The browser asks for permission to read a folder. A user who is typing may decline without having noticed the
     // question.
     if (input.files?.length) onChoose([...input.files]);

@@ -23,6 +23,8 @@ export async function openCodeEditor(
   const draft = codeDraftKey(id);
   drafts.text(draft);
   await drafts.whenLoaded(draft);
+  // The user may have gone on to another dialog meanwhile.
+  if (root.GetChatTypeID() !== id) return;
   const area = document.createElement("textarea");
   area.className = "ov-code-input";
   area.spellcheck = false;
