@@ -3,6 +3,8 @@ import { createHash } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { addConference } from "../../demo/conferences.ts";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { withDevices } from "./fixtures/media.ts";
@@ -74,4 +76,26 @@ test("records a voice message while the user reads on, and plays it", async () =
   await open(ann, BORIS);
   await ann.page.getByRole("button", { name: "Try again" }).click();
   await messages(ann).locator("audio").nth(1).waitFor({ state: "attached" });
+});
+
+test("sends a recording to nobody else if its conference is closed", async () => {
+  await using server = await startServer();
+  server.say("boris", "ann", "Hello!");
+  const { id: UID } = addConference(server.hub.store, { name: "Team", owner: server.uin("ann"), members: [] });
+  await using ann = await startClient({ server, env: withDevices });
+  await logIn(ann, "ann");
+  await ann.page.locator(".ov-rows .ov-item", { hasText: "Team" }).click();
+  await attach(ann, "Voice message");
+  const box = ann.page.locator("#voiceMessage");
+  await box.getByText("Start recording").click();
+  await box.getByText("Stop recording").waitFor();
+  // The user has been speaking for a minute.
+  await ann.page.evaluate(() => {
+    const now = performance.now.bind(performance);
+    performance.now = () => now() + 60_000;
+  });
+  server.push("ann", CMD.sc_kill_txt_ch, { UID });
+  await ann.page.getByText('The conference "Team" was closed').waitFor();
+  await box.getByText("Stop recording").click();
+  await box.getByText("Open a dialogue to send it").waitFor();
 });

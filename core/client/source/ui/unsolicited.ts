@@ -32,7 +32,8 @@ export const takesFocus = (): boolean => isUserInitiated() || !isChatShown();
 /** Whether a confirmation box is open, which has the focus. */
 export const isConfirmationOpen = (): boolean => document.querySelector("body > vaadin-confirm-dialog") !== null;
 
-const isUserBusy = (): boolean =>
+/** Whether the user is active, or has something open that another dialog or window would disturb. */
+export const isUserBusy = (): boolean =>
   isUserActive() || isAwaiting() || hasUnsavedInput() || isPageCovered() || isKeyboardCovered() || isConfirmationOpen();
 
 /**

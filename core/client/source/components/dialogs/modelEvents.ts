@@ -5,7 +5,7 @@ import { readDialogId } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { openUnsolicited } from "../../service/userAttention.ts";
 import { endResultWait } from "../../ui/keyboardFocus.ts";
-import { isUserActive } from "../../ui/userActivity.ts";
+import { isUserBusy } from "../../ui/unsolicited.ts";
 import { conferenceId, type DialogItem, type DialogRows, privateId } from "./dialogRows.ts";
 
 interface Panel {
@@ -124,10 +124,11 @@ export function subscribeToDialogs(root: RootScope, rows: DialogRows, panel: Pan
 
   /**
    * Called when the open dialog was removed. Opens the next one, or the welcome page. If others have removed the
-   * dialog, no other one opens while the user is active. A page that is shown instead of a dialog, or over it, stays.
+   * dialog, no other one opens while the user is busy: a voice message that they are recording would go there. A page
+   * that is shown instead of a dialog, or over it, stays.
    */
   function openNext(next: DialogItem | undefined, isUnasked: boolean): void {
-    if (next && !(isUnasked && isUserActive()) && root.visibleFrame() === "ChatFrame") {
+    if (next && !(isUnasked && isUserBusy()) && root.visibleFrame() === "ChatFrame") {
       const open = () => panel.open(next);
       if (isUnasked) openUnsolicited(root, open);
       else open();

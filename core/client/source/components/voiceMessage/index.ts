@@ -201,7 +201,7 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
     draw();
     void persist();
   };
-  root.$on("fillChatFrame", () => queueMicrotask(onDialogChange), { signal: closing.signal });
+  root.$on("setChatViewAndTools", () => queueMicrotask(onDialogChange), { signal: closing.signal });
   root.$on("keepRecording", () => stop(0), { signal: closing.signal });
   // What the user says in a call isn't part of the message.
   const stopListening = ovMediaSession.onChange((now) => now?.phase === ovMediaSession.PHASE.ACTIVE && void stop(0));
