@@ -7,7 +7,7 @@ import { onServerRefusal, sendReliably } from "../../service/reliableSend.ts";
 import { emptyState, loadingState } from "../../ui/elements.ts";
 import { LongList } from "../../ui/longList.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { personPicture } from "../../ui/person.ts";
+import { nameWithoutMark, personPicture } from "../../ui/person.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
 import { searchKey } from "../../ui/searchKey.ts";
 import { text, words } from "../../ui/texts.ts";
@@ -63,7 +63,8 @@ export function redirectPartner(root: RootScope, uin: number): void {
   const draw = () => {
     list.items = (people ?? []).filter(({ name, UIN }) => searchKey(`${name} ${UIN}`).includes(filterText));
     box.draw({
-      title: ovService.Lang(618),
+      // Named, because the user may open another dialog meanwhile.
+      title: `${ovService.Lang(618)}: ${nameWithoutMark(root.getDisplayName(uin))}`,
       body: html`${field}
         <div class="ov-short-list">
           ${list.items.length ? list.element : people ? emptyState("search", text("contacts.notFound")) : loadingState()}
