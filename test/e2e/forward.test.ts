@@ -1,15 +1,18 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
-import { startServer } from "../../demo/server.ts";
+import { addConference } from "../../demo/conferences.ts";
+import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
-import { BORIS, choose, holds, input, message, messages, OLENA, open } from "./fixtures/talk.ts";
+import { BORIS, choose, holds, input, message, OLENA, open } from "./fixtures/talk.ts";
 
 test("forwards a message with the draft as its comment, without losing it", async () => {
-  await using server = await startServer();
+  const oleh = { login: "oleh", password: "oleh", name: "Олег Бондар", sex: 1 };
+  await using server = await startServer({ people: [...TRIAL_PEOPLE, oleh] });
   server.say("boris", "ann", "The key is under the mat");
   server.say("olena", "ann", "Hello!");
+  addConference(server.hub.store, { name: "Збори", owner: server.uin("ann"), members: [server.uin("ann")] });
   await using ann = await startClient({ server });
   await logIn(ann, "ann");
   await open(ann, BORIS);
@@ -24,13 +27,14 @@ test("forwards a message with the draft as its comment, without losing it", asyn
         search.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowDown" }));
         document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key: " ", bubbles: true }));
       });
+      // Enter selects the person of that name as soon as they are listed.
+      if (!chosen) await picker.locator("#fwdSearch input").press("Enter");
       await picker
         .getByRole("option")
         .nth(chosen + 1)
         .waitFor({ state: "detached" });
       await picker.getByRole("option", { name }).waitFor();
       if (chosen) await picker.getByRole("option", { name }).click();
-      else await picker.locator("#fwdSearch input").press("Enter");
     }
     // Text typed after the selection goes to the comment, and keeps the selection.
     await ann.page.keyboard.type(", too");
@@ -49,7 +53,7 @@ test("forwards a message with the draft as its comment, without losing it", asyn
   await holds(ann, "");
   await open(ann, OLENA);
   await message(ann, "For you, too, too").waitFor();
-  assert.match(await messages(ann).nth(1).innerText(), /Forwarded from .*The key is under the mat/s);
+  assert.match(await message(ann, "The key is under the mat").innerText(), /Forwarded from/);
 
   // An unsent comment is kept for its message, and not sent with another one.
   const comment = picker.locator("#fwdComment");
@@ -65,4 +69,17 @@ test("forwards a message with the draft as its comment, without losing it", asyn
     await ann.page.keyboard.press("Escape");
     await picker.waitFor({ state: "detached" });
   }
+
+  // Enter before the results selects nobody if several people have such a name, and no conference that contains it.
+  await choose(ann, message(ann, "Hello!"), "Forward");
+  await picker.locator(":focus").waitFor();
+  const selected = picker.getByRole("option", { selected: true });
+  await ann.page.keyboard.type("ол");
+  await ann.page.keyboard.press("Enter");
+  await picker.getByRole("option", { name: oleh.name }).waitFor();
+  assert.equal(await selected.count(), 0);
+  await ann.page.keyboard.type("бор");
+  await ann.page.keyboard.press("Enter");
+  await selected.waitFor();
+  assert.match(await selected.innerText(), RegExp(BORIS));
 });

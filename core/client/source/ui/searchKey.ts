@@ -8,3 +8,11 @@ export const searchKey = (text: string): string =>
     .normalize("NFD")
     .replace(/[\u0300-\u036f]/g, "")
     .replace(/[łøđıßæœ]/g, (letter) => undecomposed[letter] ?? letter);
+
+/** Whether each word of the text begins a word of the name, in any order. */
+export function fitsName(name: string, text: string): boolean {
+  const names = ` ${searchKey(name)}`;
+  return searchKey(text)
+    .split(/\s+/)
+    .every((word) => names.includes(` ${word}`));
+}

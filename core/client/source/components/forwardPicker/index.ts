@@ -13,7 +13,7 @@ import { LongList } from "../../ui/longList.ts";
 import { toast } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { conferencePicture, personPicture } from "../../ui/person.ts";
-import { searchKey } from "../../ui/searchKey.ts";
+import { fitsName, searchKey } from "../../ui/searchKey.ts";
 import { text, words } from "../../ui/texts.ts";
 import { userSearch } from "../search/findUsers.ts";
 import { mayForward, ownDialogs, type Target, targetsAmong } from "./targets.ts";
@@ -45,7 +45,7 @@ const commentDraftKey = ({ dialog, index }: ForwardRequest) => `${dialog}-forwar
 
 /** The window to choose where a message is forwarded to. */
 export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
-  const findUsers = userSearch(root, maxFound);
+  const findUsers = userSearch(root, maxFound, () => isEntered);
   const search = document.createElement("vaadin-text-field");
   const comment = document.createElement("textarea");
   const list = new LongList<Target>(rowHeight, row, ({ id }) => id);
@@ -56,6 +56,8 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   let searchedText = "";
   /** The search text whose results are listed. Keys don't select results of another text. */
   let listedText = "";
+  /** Whether the user has pressed Enter before the results, which then select the only person of that name. */
+  let isEntered = false;
   let searchTimer: ReturnType<typeof setTimeout> | undefined;
 
   /** Selected targets stay visible during another search. */
@@ -66,12 +68,26 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     list.items = [...chosen.values(), ...others];
     list.element.scrollTop = 0;
     draw();
+    if (!isEntered) return;
+    isEntered = false;
+    // Without having seen the list, the user can't mean a conference, a person whose department contains the text, or
+    // one of several with such a name.
+    const [named, other] = list.items.filter(({ isConference, name }) => !isConference && fitsName(name, listedText));
+    if (named && !other) choose(list.items.indexOf(named));
+  }
+
+  function choose(index: number): void {
+    active = index;
+    const target = list.items[index];
+    if (target && !chosen.has(target.id)) toggle(target);
+    list.reveal(index);
   }
 
   function find(): void {
     const wanted = search.value.trim();
     if (wanted === searchedText) return;
     searchedText = wanted;
+    isEntered = false;
     const isFound = ({ isConference, name }: Target) => isConference && searchKey(name).includes(searchKey(wanted));
     const own = ownDialogs(root).filter((target) => !wanted || isFound(target));
     if (!wanted || !mayForward.toPeople()) {
@@ -89,10 +105,13 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   comment.addEventListener("input", () => request?.outbox.drafts.setText(commentDraftKey(request), comment.value));
 
   search.addEventListener("keydown", (event) => {
-    const target = list.items[active];
-    // The visible results may belong to an earlier text.
-    if (event.key === "Enter" && !event.ctrlKey && listedText && listedText === search.value.trim() && target) {
-      if (!chosen.has(target.id)) toggle(target);
+    if (event.key === "Enter" && !event.ctrlKey) {
+      // The visible results may belong to an earlier text.
+      const isListed = listedText === search.value.trim();
+      find();
+      if (!isListed) isEntered = listedText !== searchedText;
+      else if (listedText) choose(active);
+      // The next name replaces this one.
       (search.inputElement as HTMLInputElement).select();
     }
     if (event.key !== "ArrowDown") return;
@@ -197,7 +216,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
       tools: toolButton({ icon: "times", label: words.close, run: close }),
       body: html`<div
         class="ov-forward"
-        @keydown=${(event: KeyboardEvent) => event.key === "Enter" && event.ctrlKey && send()}
+        @keydown=${(event: KeyboardEvent) => event.key === "Enter" && event.ctrlKey && !isEntered && send()}
       >
         ${search} ${list.items.length ? list.element : listedText === searchedText ? emptyState("search", ovService.Lang(696)) : delayedLoadingState()} ${comment}
       </div>`,
@@ -214,6 +233,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     await drafts.whenLoaded(commentDraftKey(wanted));
     if (request !== wanted) return;
     searchedText = "";
+    isEntered = false;
     search.value = "";
     chosen.clear();
     const [written, draft] = [drafts.text(commentDraftKey(wanted)), drafts.text(wanted.dialog)];

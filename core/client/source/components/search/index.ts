@@ -6,7 +6,7 @@ import type { View } from "../../service/views.ts";
 import { delayedLoadingState, emptyState } from "../../ui/elements.ts";
 import { endResultWait, isAwaiting } from "../../ui/keyboardFocus.ts";
 import { personItem } from "../../ui/person.ts";
-import { searchKey } from "../../ui/searchKey.ts";
+import { fitsName } from "../../ui/searchKey.ts";
 import { type FoundUser, userSearch } from "./findUsers.ts";
 
 const maxResults = 30;
@@ -85,7 +85,7 @@ export function createView(root: RootScope): View<"Search"> {
         found = users;
         // Users who press Enter before they see the list mean a name, not a number or an address that contains the
         // text.
-        const isMeant = ({ DISPLAYNAME }: FoundUser) => ` ${searchKey(DISPLAYNAME)}`.includes(` ${searchKey(text)}`);
+        const isMeant = ({ DISPLAYNAME }: FoundUser) => fitsName(DISPLAYNAME, text);
         current = isEntered ? Math.max(users.findIndex(isMeant), 0) : 0;
         draw();
         if (isEntered) openCurrent();
