@@ -356,7 +356,7 @@ test("opens the first person of that name when Enter comes before the answer", a
   await using ann = await startClient({ server });
   const { keyboard } = ann.page;
   const field = ann.page.locator("#globalSearch input");
-  const search = async (name: string) => {
+  const search = async (name: string, goOn = async () => {}) => {
     const answer = Promise.withResolvers<void>();
     server.delay(CMD.cs_find_users, () => answer.promise);
     await ann.page.keyboard.press("Alt+Shift+F");
@@ -364,6 +364,7 @@ test("opens the first person of that name when Enter comes before the answer", a
     // Neither the search field nor the open dialog gets what is meant for the person.
     await keyboard.type("early");
     assert.equal(await field.inputValue(), name);
+    await goOn();
     answer.resolve();
   };
   await logIn(ann, "ann");
@@ -388,6 +389,14 @@ test("opens the first person of that name when Enter comes before the answer", a
   await open(ann, BORIS);
   await write(ann, "For Boris");
   await message(ann, "For Boris").waitFor();
+  assert.equal(await title(ann), BORIS);
+
+  // Nobody opens while the user types another name.
+  await search("Коваль", async () => {
+    await keyboard.press("Alt+Shift+F");
+    await keyboard.type("Підк");
+  });
+  await ann.page.locator("#Search").getByText(other.name).waitFor();
   assert.equal(await title(ann), BORIS);
 });
 

@@ -88,6 +88,8 @@ export class LeftColumn {
       },
       keyEvents: { [adown]: sendEvent("nextUser"), [aup]: sendEvent("prevUser"), [enter]: open },
     }).element;
+    // A user who is back in the field searches for somebody else. Nobody opens while they type.
+    field.addEventListener("focusin", endResultWait);
     this.#searchField = field;
     const close = () => this.#closeSearch();
     this.#root.hotKeyDispatcher.addPreset("SEARCH_USERS", [{ key: esc, func: close, lockPrev: true }], document);
