@@ -68,8 +68,15 @@ test("finds people in the organisation, and opens their dialogs", async (t) => {
   });
 
   await step(t, "selects the first person found with the arrow key", async () => {
+    const search = page.locator("#treeContactsCommonContacts input");
+    // Not the one who was opened last.
+    await search.fill("a");
+    await search.press("ArrowDown");
+    const people = rows(page).and(page.locator(":not(.group)"));
+    await people.first().and(page.locator("[aria-selected=true]")).waitFor();
     // The arrow key skips groups, and selects the first person found.
-    await page.locator("#treeContactsCommonContacts input").click();
+    await search.fill("");
+    await search.click();
     await page.keyboard.type("priya");
     await page.keyboard.press("ArrowDown");
     await page.keyboard.press("Enter");

@@ -131,10 +131,11 @@ export class ContactTree {
     this.#activate(this.#list.items[this.#firstPerson]?.node);
   }
 
-  /** Called for the down arrow in the search field. During a search, selects a person rather than a group. */
+  /** Called for the down arrow in the search field. During a search, selects the first person, not the last one used. */
   focusRows(): void {
     this.#list.element.focus();
-    if (this.#selectedIndex < 0) this.#select(this.#words.length ? Math.max(this.#firstPerson, 0) : 0);
+    if (this.#words.length) this.#select(Math.max(this.#firstPerson, 0));
+    else if (this.#selectedIndex < 0) this.#select(0);
   }
 
   toggle(group: ContactGroup, open = !this.#isOpen(group)): void {
