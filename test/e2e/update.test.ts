@@ -96,6 +96,12 @@ test("asks once before installing updates of a server that has only let the user
   updates["updatelinux.zip"].version = "2999.1.1";
   server.cut("ann");
   await updated.exited;
+
+  // Another server has got the address.
+  server.hub.store.run("UPDATE facts SET value = 'another' WHERE name = 'server id'");
+  await using other = await startClient({ home });
+  await enter(other, "ann");
+  await other.page.getByRole("alertdialog").getByRole("button", { name: "Update" }).waitFor();
 });
 
 test("doesn't repeat an update that is no newer", async (t) => {

@@ -216,7 +216,7 @@ export interface HostMessages {
   [ECMD.ec_open_local_kanban]: string;
   [ECMD.ec_open_local_forum]: string;
 
-  [ECMD.ec_download_update]: { PortNode?: Numeric; HTTPS?: boolean };
+  [ECMD.ec_download_update]: { ID?: string; PortNode?: Numeric; HTTPS?: boolean };
   [ECMD.ec_update_downloaded]: UpdateEnd;
 
   [ECMD.ec_file_download_start]: [rayID: string, kind: "http" | "ftp", path?: string, owner?: string];

@@ -29,7 +29,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
 const { WrongServerVersion } = CMD.Errors;
 
-/** Storage key, set for a server once the user has accepted an update from it. */
+/** Storage key for the ID of the server from which the user has accepted an update. Earlier versions stored `true`. */
 const acceptsUpdates = "acceptsUpdates";
 const maxNameLength = 60;
 
@@ -45,13 +45,13 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
   /**
    * Downloads nothing before the user has accepted updates from this server. A later offer replaces the open question.
    */
-  async function start(wanted?: "wanted"): Promise<void> {
+  async function start(serverId: string | number | undefined, wanted?: "wanted"): Promise<void> {
     if (box) return;
     question?.abort();
     const mine = new AbortController();
     question = mine;
     root.$on("StopPingTimer", () => mine.abort(), { signal: mine.signal });
-    const isAccepted = await accepts(wanted, mine.signal);
+    const isAccepted = await accepts(serverId || true, wanted, mine.signal);
     if (question !== mine) return;
     mine.abort();
     if (isAccepted) download(wanted);
@@ -92,22 +92,27 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
    * the search for servers and accept a login. Also asks before each update that the user starts, since it ends the
    * session.
    */
-  async function accepts(wanted: "wanted" | undefined, signal: AbortSignal): Promise<boolean> {
+  async function accepts(
+    serverId: string | number | true,
+    wanted: "wanted" | undefined,
+    signal: AbortSignal,
+  ): Promise<boolean> {
     const server = ovConst.ServerInfo.ID ?? "";
-    const isKnown =
-      server !== "" && (await askHost(CMD.ce_storage_get, server, null, acceptsUpdates).catch(() => null)) === true;
+    const accepted = server && (await askHost(CMD.ce_storage_get, server, null, acceptsUpdates).catch(() => null));
     if (signal.aborted) return false;
-    if (isKnown && !wanted) return true;
-    const isAccepted = await askConfirmation({
-      ...(isKnown ? { message: ovService.Lang(1119) } : { title: ovService.Lang(1119), message: firstWarning() }),
-      confirm: ovService.Lang(1118),
-      cancel: words.cancel,
-      signal,
-    });
-    if (isAccepted && !isKnown) {
+    const isKnown = accepted === true || accepted === serverId;
+    const isAccepted =
+      (isKnown && !wanted) ||
+      (await askConfirmation({
+        ...(isKnown ? { message: ovService.Lang(1119) } : { title: ovService.Lang(1119), message: firstWarning() }),
+        confirm: ovService.Lang(1118),
+        cancel: words.cancel,
+        signal,
+      }));
+    if (isAccepted && accepted !== serverId) {
       // The profile only stores values of saved servers.
       root.$broadcast("addServerOnSuccessConnect", [server]);
-      tellHost(CMD.ce_storage_save, server, null, acceptsUpdates, true);
+      tellHost(CMD.ce_storage_save, server, null, acceptsUpdates, serverId);
     }
     return isAccepted;
   }
@@ -140,11 +145,11 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
     isMissing ||= url.includes("/updates/");
   });
   return {
-    show: (wanted) => void start(wanted),
+    show: (wanted) => void start(ovConst.UserInfo.ServID, wanted),
     events: {
-      DownloadClientUpdate({ PortNode, HTTPS }) {
+      DownloadClientUpdate({ ID, PortNode, HTTPS }) {
         Object.assign(ovConst.UserInfo, { PortNode, HTTPS });
-        void start();
+        void start(ID);
       },
     },
   };

@@ -57,7 +57,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     closeForum(): void;
     openKanbanUrl(url: string): void;
     openForumUrl(url: string): void;
-    DownloadClientUpdate(server: { PortNode?: number | string; HTTPS?: boolean }): void;
+    DownloadClientUpdate(server: { ID?: string; PortNode?: number | string; HTTPS?: boolean }): void;
     updateDownloaded(update: UpdateEnd): void;
     LogsChunk(chunk: unknown): void;
   }
