@@ -433,6 +433,8 @@ test("offers uploads interrupted by a restart, and sends them once", async (t) =
     await note.waitFor({ state: "detached" });
   }
   await using ann = await startClient({ home });
+  // The server has moved.
+  await ann.page.evaluate(() => void Object.assign(ovConst.ServerInfo, { Host: "localhost" }));
   await logIn(ann, "ann");
   const lent = join(ann.profile, "cache/lent");
   assert.ok(!existsSync(lent), "what the page had lent the last run has gone with it");

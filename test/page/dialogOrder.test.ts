@@ -72,6 +72,12 @@ test("stores hundreds of dialogs in order, also over blocks of old versions", as
   server.hub.store.run("UPDATE people SET list_index = ? WHERE uin = ?", index, server.uin("ann"));
   await logInAgain();
   assert.deepEqual(order(), [author, ...latestFirst.filter((uin) => uin !== author)]);
+
+  // Another server at this address gives the same numbers to other people.
+  server.hub.store.run("UPDATE facts SET value = 'another' WHERE name = 'server id'");
+  page.end();
+  await page.login(server, "ann");
+  assert.equal(asked(), 2);
 });
 
 test("retries a failed write of the dialogs, before it stores the rest", async (t) => {

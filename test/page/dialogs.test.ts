@@ -467,6 +467,10 @@ test("requests a partner's profile once, until it changes", async () => {
   root.$broadcast("clearPrivatesOnReconnect");
   await openPrivate(boris);
   assert.deepEqual(await profile(ChangeID), [name, 0], "from the host's cache");
+  root.$broadcast("clearPrivatesOnReconnect");
+  await openPrivate(boris);
+  ovConst.UserInfo.ServID = "another server at this address";
+  assert.deepEqual(await profile(ChangeID), [name, 1]);
   const photos = () => page.sent.filter((command) => command.startsWith(CMD.cs_get_uin_foto)).length;
   const before = photos();
   root.$broadcast("forgetMessages", [`UIN-${boris}`]);

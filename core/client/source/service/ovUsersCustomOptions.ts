@@ -21,24 +21,24 @@ type Users = Record<number, UserOptions>;
 const saveDelayMs = 100;
 
 export class UsersCustomOptions {
-  readonly #root: Pick<RootScope, "Storage">;
+  readonly #root: Pick<RootScope, "userStorage">;
   #users: Users = {};
   #saveTimer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(root: Pick<RootScope, "Storage">) {
+  constructor(root: Pick<RootScope, "userStorage">) {
     this.#root = root;
   }
 
   async load(): Promise<void> {
-    const stored = await this.#root.Storage.COMMON.load("", "", ovConst.storageOpts.cUserOpt);
+    const stored = await this.#root.userStorage.read(ovConst.storageOpts.cUserOpt);
     if (!stored) return;
     const users = ovService.StringToObj(stored as string);
     // Options that were set while loading are newer.
     if (ovService.isObject(users)) this.#users = { ...(users as Users), ...this.#users };
   }
 
-  saveAll(): Promise<void> {
-    return this.#root.Storage.COMMON.save("", "", ovConst.storageOpts.cUserOpt, JSON.stringify(this.#users));
+  saveAll(): void {
+    this.#root.userStorage.set(ovConst.storageOpts.cUserOpt, JSON.stringify(this.#users));
   }
 
   getUser(uin: number): UserOptions {
@@ -54,7 +54,7 @@ export class UsersCustomOptions {
     this.#users[uin] = { ...this.getUser(uin), [name]: value };
     this.#saveTimer ??= setTimeout(() => {
       this.#saveTimer = undefined;
-      void this.saveAll();
+      this.saveAll();
     }, saveDelayMs);
   }
 }

@@ -1,3 +1,4 @@
+import { ovConst } from "../../../source/service/ovConst.ts";
 import type { UploadOptions } from "../../cmd/channelRecords.ts";
 import { userKey } from "../other/ovStorage.ts";
 import type { Places } from "./ovBundleFilesAssembler.ts";
@@ -62,14 +63,16 @@ export class UnsentFiles {
    * in `sent` are removed.
    */
   async left(sent: readonly string[]): Promise<QueuedFile[][]> {
-    const user = userKey();
+    const { ServerInfo, UserInfo } = ovConst;
+    // Earlier versions stored the server's address instead of its ID.
+    const users = [userKey(), `${ServerInfo.Host}:${ServerInfo.Port} ${UserInfo.UIN}`];
     const reading = (await this.#store("readonly")).getAll() as IDBRequest<Stored[]>;
     const all = await new Promise<typeof reading.result>((resolve, reject) => {
       reading.onsuccess = () => resolve(reading.result);
       reading.onerror = () => reject(reading.error);
     });
     const stored = all.filter(
-      (file) => file.user === user && this.#isOwnTarget(file.target) && !this.#ownBatches.has(file.batch),
+      (file) => users.includes(file.user) && this.#isOwnTarget(file.target) && !this.#ownBatches.has(file.batch),
     );
     const isSent = (file: QueuedFile) => sent.includes(idempotencyKey(file));
     const left = stored.filter((file) => !isSent(file));

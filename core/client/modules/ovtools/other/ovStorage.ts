@@ -92,11 +92,8 @@ export class OvStorage {
   }
 }
 
-/** Identifies the current user across all servers. */
-export function userKey(): string {
-  const { ServerInfo, UserInfo } = ovConst;
-  return `${ServerInfo.Host}:${ServerInfo.Port} ${UserInfo.UIN}`;
-}
+/** Identifies the current user across all servers, even if a server moves or another one gets its address. */
+export const userKey = (): string => `${ovConst.UserInfo.ServID} ${ovConst.UserInfo.UIN}`;
 
 function owner(server?: ListId, uin?: UserKey): [server: string, uin: number | string] {
   return [server || ovConst.ServerInfo.ID || "", uin || ovConst.UserInfo.UIN || ""];

@@ -41,12 +41,14 @@ export function privateProfiles(list: OVPrivatesList): PrivateProfiles {
     const key = [server, UIN] as const;
     const stored = outdated.delete(UIN) ? undefined : await within(timeoutMs, askHost(CMD.ce_profile_get, ...key));
     const { _fields, ...profile } = ovService.isObject(stored?.profile) ? stored.profile : {};
-    const isCurrent = Number(stored?.change_id) !== 0 && Number(stored?.change_id) === changeId && _fields === fields;
+    // If another server gets the address, it gives the same user numbers to other people.
+    const source = `${ovConst.UserInfo.ServID} ${fields}`;
+    const isCurrent = Number(stored?.change_id) !== 0 && Number(stored?.change_id) === changeId && _fields === source;
     if (isCurrent) {
       dialog.profile = profile;
     } else {
       dialog.profile = await requestProfile(UIN, fields);
-      tellHost(CMD.ce_profile_save, ...key, changeId, { ...dialog.profile, _fields: fields });
+      tellHost(CMD.ce_profile_save, ...key, changeId, { ...dialog.profile, _fields: source });
     }
     const photo = await askServer(root, [CMD.cs_get_uin_foto, UIN], { timeoutMs });
     if (photo) dialog.profile.Photo = photo;

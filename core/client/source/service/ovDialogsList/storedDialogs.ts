@@ -20,6 +20,8 @@ interface Block {
 interface FirstBlock extends Block {
   /** The version of the server's list. */
   DlgIdx?: number;
+  /** The server's own ID. Another server may have got its address. */
+  Server?: number | string;
   Blocks?: number;
 }
 
@@ -46,6 +48,7 @@ export class StoredDialogs {
   async load(version: number): Promise<PlainRecord[] | undefined> {
     const first: FirstBlock = await this.#read(0);
     if (!version || Number(first.DlgIdx) !== version || !first.Of) return undefined;
+    if (first.Server !== ovConst.UserInfo.ServID) return undefined;
     const others = Array.from({ length: Number(first.Blocks) - 1 }, (_, index) => this.#read(index + 1));
     const blocks: Block[] = [first, ...(await Promise.all(others))];
     if (blocks.some(({ Of, Data }) => Of !== first.Of || !Array.isArray(Data))) return undefined;
@@ -128,7 +131,8 @@ export class StoredDialogs {
 
   #textOf(block: number): string {
     const Data = (this.#blocks[block] ?? []).flatMap((uin) => this.#list.get(uin)?.info ?? []);
-    const head = block ? {} : { DlgIdx: this.#version, Blocks: this.#blocks.length };
+    const Server = ovConst.UserInfo.ServID;
+    const head: FirstBlock = block ? {} : { DlgIdx: this.#version, Server, Blocks: this.#blocks.length };
     return JSON.stringify({ ...head, Of: this.#listId, Data });
   }
 
