@@ -69,6 +69,13 @@ test("installs, runs, updates, breaks and removes the sample plugins", async (t)
   await screen.locator("textarea").fill("VPN = access from outside");
   await screen.getByRole("button", { name: "Save" }).click();
   await screen.getByText("Saved").waitFor();
+  // After a click beside a window, what the user types isn't for the one behind it: here it may be a password.
+  await page.getByRole("button", { name: "QRCode" }).click();
+  await page.getByLabel("Your password").waitFor();
+  await page.mouse.click(5, 5);
+  await page.keyboard.type("secret");
+  assert.equal(await screen.locator("textarea").inputValue(), "VPN = access from outside");
+  await page.getByRole("button", { name: "Cancel" }).click();
   const note = page.locator(".ov-plugin-msg-note");
   await message(ann, "Is the VPN up?").locator(note).getByText("VPN: access from outside").waitFor();
   await page.keyboard.press("Escape");

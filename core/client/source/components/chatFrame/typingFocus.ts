@@ -14,8 +14,9 @@ const callControls = ".floating-cpanel-host, .ov-media-window";
  */
 const idleElements = `body, .ov-window, :is(#ChatWrapper, .ov-window, ${callControls}) :not(${writable}, option),
   :is(vaadin-context-menu, vaadin-confirm-dialog):not([opened]) *`;
-/** Text fields of windows over the page, and of pages that replace the conversation, such as a new broadcast. */
-const windowText = ".ov-window textarea";
+/** Windows that cover the page. The last one is on top. */
+const coveringWindows = ".ov-window[opened]:not(.ov-free-window)";
+/** Text fields of pages that replace the conversation, such as a new broadcast. */
 const pageText = "main > :not([hidden]) > .ov-page textarea";
 /**
  * Buttons that don't need the focus. Others do: in lists the arrow keys go on from the focused button, and Space pauses
@@ -32,9 +33,11 @@ export function keepTypingFocus(conversation: Conversation): void {
 
   function textInView(): HTMLTextAreaElement | undefined {
     if (isMediaFullscreen() || !isTypingRedirectAllowed()) return undefined;
-    const isCovered = isPageCovered();
-    const other = document.querySelector<HTMLTextAreaElement>(isCovered ? windowText : pageText);
-    return other ?? (conversation.isVisible && !isCovered ? input : undefined);
+    if (isPageCovered()) {
+      return [...document.querySelectorAll(coveringWindows)].at(-1)?.querySelector("textarea") ?? undefined;
+    }
+    const other = document.querySelector<HTMLTextAreaElement>(pageText);
+    return other ?? (conversation.isVisible ? input : undefined);
   }
   const focusText = () => textInView()?.focus({ preventScroll: true });
 
