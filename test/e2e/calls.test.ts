@@ -236,6 +236,15 @@ test("leaves nothing of an ended call, and allows the next one", async (t) => {
         await hungUp;
       },
     ],
+    [
+      "the server ends the session",
+      async () => {
+        await answer(ann, boris);
+        server.push("boris", CMD.sc_error, { ErrNum: 15, Params: ["2"] });
+        // Sooner than the connection between the clients times out.
+        await boris.page.locator("#cPanel").waitFor({ state: "detached", timeout: 10_000 });
+      },
+    ],
   ];
   for (const [how, end] of ends) {
     await step(t, `leaves nothing if ${how}`, async () => {

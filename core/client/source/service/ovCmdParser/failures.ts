@@ -146,6 +146,8 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       showRefusal(code, text, params, isAwaited);
       return;
     }
+    // Otherwise the microphone would stay open behind the error.
+    root.$broadcast("stopCurrentCall");
     session.change("out");
     // Removes the notice that the connection is being restored.
     if (isReconnect) root.$broadcast("hideAllErrors");
