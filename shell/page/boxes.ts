@@ -75,10 +75,10 @@ export async function showMenu(rows: MenuRow[], x: number, y: number): Promise<n
   });
   let isChoosing = false;
   dialog.addEventListener("keydown", (event) => {
-    const { key, ctrlKey, altKey, metaKey } = event;
-    // Typing closes the menu, because the user is continuing a text: Space would activate the first row, which may
-    // paste the clipboard into a message.
-    if (!isChoosing && key.length === 1 && !metaKey && ctrlKey === altKey) dialog.close();
+    const { key } = event;
+    // Typing or a shortcut such as Ctrl+V closes the menu, because the user is continuing a text: Space would activate
+    // the first row, which may paste the clipboard into a message.
+    if (!isChoosing && key.length === 1) dialog.close();
     if (key !== "ArrowDown" && key !== "ArrowUp") return;
     isChoosing = true;
     const buttons = [...dialog.querySelectorAll<HTMLButtonElement>("button:enabled")];

@@ -146,10 +146,10 @@ test("keeps text for the clicked dialog while a slow server opens it", async (t)
     await ann.page.keyboard.type(" back");
     await ann.page.locator("#btnTopContextMenu").click();
     await ann.page.getByRole("menuitem").first().waitFor();
-    await ann.page.keyboard.type(" home");
+    await ann.page.keyboard.type(" homee");
     // Nor does copying text.
     await message(ann, "Still for Boris").dblclick();
-    await ann.page.keyboard.press("Control+c");
+    for (const key of ["Control+c", "Backspace"]) await ann.page.keyboard.press(key);
     await ann.page.keyboard.type(" again");
     // Enter elsewhere doesn't send an unfinished text.
     await message(ann, "Still for Boris").click();
@@ -182,6 +182,13 @@ test("keeps text for the clicked dialog while a slow server opens it", async (t)
     await ann.page.getByRole("menuitem").first().waitFor();
     await ann.page.keyboard.press("Escape");
     await ann.page.getByRole("menuitem").first().waitFor({ state: "detached" });
+    await ann.page.keyboard.press("Control+z");
+    await holds(ann, "Hm");
+    // Such keys also leave a menu that is still open, even after copying.
+    await ann.page.locator("#clipPopupButton").click();
+    await ann.page.getByRole("menuitem").first().waitFor();
+    for (const key of ["Control+c", "Control+y"]) await ann.page.keyboard.press(key);
+    await holds(ann, "Hmm");
     await ann.page.keyboard.press("Control+z");
     await holds(ann, "Hm");
   });

@@ -64,9 +64,13 @@ export function keepTypingFocus(conversation: Conversation): void {
     const isFocusedByKey = focused !== clickedElement && focused !== document.body;
     const isEmptyAreaClicked = focused === document.body && clickedElement === focused;
     const isInMenu = clickedElement !== null && focused?.closest("vaadin-context-menu[opened]");
-    clickedElement = null;
-    // If the user has opened a menu with the mouse and then types, that closes the menu and doesn't choose an entry.
-    if (isInMenu && isTextKey(event) && textInView()) {
+    // In a menu, text may follow a shortcut such as Ctrl+C.
+    if (!isInMenu || !ctrlKey) clickedElement = null;
+    // In lists, Backspace has a meaning of its own.
+    const isCorrection = key === "Backspace" && (isInMenu || focused === document.body);
+    const isWriting = isTextKey(event) || isEditKey(event) || isCorrection;
+    // If the user has opened a menu with the mouse and then writes, that closes the menu and doesn't choose an entry.
+    if (isInMenu && isWriting && textInView()) {
       event.stopImmediatePropagation();
       closeMenu();
       focusText();
@@ -78,7 +82,7 @@ export function keepTypingFocus(conversation: Conversation): void {
       return;
     }
     if (!focused?.matches(idleElements)) return;
-    if (isEditKey(event) || (isTextKey(event) && key !== " ")) return focusText();
+    if (isWriting && key !== " ") return focusText();
     const text = textInView();
     // If the user has moved the focus with the keyboard, Space and Enter press the focused element.
     if (!text || isFocusedByKey || ctrlKey || altKey || metaKey || !(key === " " || key === "Enter")) return;
