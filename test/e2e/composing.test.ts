@@ -82,8 +82,13 @@ test("inserts phrases, emoji and code at the caret", async (t) => {
 
   await step(t, "copies text with its emoji, but without colours", async () => {
     await ann.page.evaluate(() => document.body.classList.add("dark"));
-    await message(ann, "right?").locator(".messageText").click({ clickCount: 3 });
+    const text = message(ann, "right?").locator(".messageText");
+    await text.click({ clickCount: 3 });
+    // Opening the menu keeps the selection.
+    await text.click({ button: "right" });
+    await ann.page.getByRole("menuitem").first().waitFor();
     await keyboard.press("Control+c");
+    await keyboard.press("Escape");
     const copied = await ann.page.evaluate(async () => {
       const [item] = await navigator.clipboard.read();
       return [...(item?.types ?? []), (await navigator.clipboard.readText()).trim()];

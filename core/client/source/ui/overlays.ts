@@ -87,7 +87,11 @@ export function openMenu(
     menu.position = "bottom-start"; // or above it, where there is more room
   }
   const detail = { x: Math.max(x, 1), y: Math.max(y, 1) }; // 0 counts as a missing position
+  // The kit clears the selection, which the user may still copy with Ctrl+C.
+  const selection = getSelection();
+  const selected = selection?.isCollapsed === false && selection.getRangeAt(0);
   menu.listenOn.dispatchEvent(new CustomEvent("ov-menu-place", { detail, cancelable: true }));
+  if (selected) selection.addRange(selected);
   closeOpenMenu = () => menu.close();
   return closeOpenMenu;
 }
