@@ -51,10 +51,22 @@ test("inserts phrases, emoji and code at the caret", async (t) => {
     await holds(ann, " so");
   });
 
+  await step(t, "undoes a conversion to the other keyboard layout", async () => {
+    await input(ann).fill("Слово");
+    await keyboard.press("F8");
+    await holds(ann, "Ckjdj");
+    await keyboard.press("Control+z");
+    await keyboard.type("!");
+    await holds(ann, "Слово!");
+  });
+
   await step(t, "sends a very long line without blocking the window", async () => {
     await ann.page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
     await ann.page.evaluate((text) => navigator.clipboard.writeText(text), "слово ".repeat(50_000));
-    await input(ann).press("Control+v");
+    // The menu of the field leaves the key to it.
+    await input(ann).click({ button: "right" });
+    await ann.page.locator("orvane-box .menu").waitFor();
+    await keyboard.press("Control+v");
     await keyboard.press("Enter");
     await message(ann, "слово слово").waitFor();
   });

@@ -138,7 +138,6 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
     quotes,
     sentTexts,
     send,
-    keepDraft,
     isSending: () => conversation.dialog !== undefined && outbox.isSending(conversation.dialog.id),
     /** Called when the rights and settings of the user are known. */
     loadHeight: height.load,

@@ -25,8 +25,6 @@ interface Parts {
   search(): void;
   /** Moves the focus from the input to the messages. */
   focusMessages(): void;
-  /** Called when a hotkey has changed the text, since that causes no input event. */
-  keepDraft(): void;
 }
 
 const keys = ovConst.keyCodes;
@@ -36,7 +34,7 @@ const passThrough = true;
 /** Registers the hotkeys of the conversation: those of the input, and those that work in the whole window. */
 export function registerHotKeys(conversation: Conversation, parts: Parts): void {
   const { root, input } = conversation;
-  const { send, isSending, search, scrollDown, turnPage, focusMessages, keepDraft, quotes, sentTexts } = parts;
+  const { send, isSending, search, scrollDown, turnPage, focusMessages, quotes, sentTexts } = parts;
 
   function editLast(): boolean {
     const { dialog, frame } = conversation;
@@ -58,12 +56,13 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   }
 
   function convertLayout(): void {
-    const { selectionStart, selectionEnd, value } = input;
+    const { selectionStart, selectionEnd, scrollTop, value } = input;
     const isPart = selectionStart !== selectionEnd;
-    const [start, end] = isPart ? [selectionStart, selectionEnd] : [0, value.length];
-    input.setRangeText(changeLayout(value.slice(start, end), ovConst.Lang), start, end, "preserve");
-    input.setSelectionRange(isPart ? start : selectionEnd, selectionEnd);
-    keepDraft();
+    if (!isPart) input.select();
+    const text = isPart ? value.slice(selectionStart, selectionEnd) : value;
+    conversation.insert(changeLayout(text, ovConst.Lang));
+    input.setSelectionRange(isPart ? selectionStart : selectionEnd, selectionEnd);
+    input.scrollTop = scrollTop;
   }
 
   /** Redirects the partner to a colleague. */

@@ -22,8 +22,13 @@ export function isolateUndoHistory(input: HTMLTextAreaElement): () => void {
   });
   input.addEventListener("input", (event) => {
     const hash = hashOf(input.value);
-    if (!(event instanceof InputEvent && /^history/.test(event.inputType))) knownTexts.add(hash);
-    else if (!knownTexts.has(hash)) input.value = before;
+    if (!(event instanceof InputEvent && /^history/.test(event.inputType))) {
+      knownTexts.add(hash);
+      return;
+    }
+    if (!knownTexts.has(hash)) input.value = before;
+    // The browser selects what comes back. If that is the whole text, the next key would delete it.
+    if (input.selectionEnd - input.selectionStart === input.value.length) input.selectionStart = input.selectionEnd;
   });
   return () => knownTexts.clear();
 }
