@@ -354,6 +354,17 @@ test("raises the window for a signal, without foreign keystrokes", async (t) => 
     }
     assert.match(await client.page.evaluate(() => String(getSelection())), /\w/);
   });
+
+  await step(t, "selects no other messages if the mouse leaves the window", async () => {
+    const { mouse } = client.page;
+    const text = message(client, "Are you there?").getByText("Are");
+    await text.hover({ position: { x: 60, y: 9 } });
+    await mouse.down();
+    await text.hover({ position: { x: 40, y: 9 } });
+    await mouse.move(-9, (await text.boundingBox())?.y ?? 0);
+    await mouse.up();
+    assert.match(await client.page.evaluate(() => String(getSelection())), /^[\w ]+$/);
+  });
 });
 
 test("removes notifications of deleted messages, and at logout", async () => {
