@@ -67,6 +67,8 @@ export class ImageWindows {
     });
     attachContextMenu(shell, window, async () => this.#savePicture(url, name, await cached), url);
     await window.loadFile(`${OVPathes.Index}/client/picture.html`);
+    // The second click of a double click has brought the main window forward.
+    if (!window.isDestroyed()) window.focus();
     const path = await cached;
     const content = path && (await readFile(path).catch(() => undefined));
     const excuse = ovError(CMD.errHost.eFileDownload, [name]);
