@@ -89,6 +89,21 @@ test("syncs marks, replies, edits, reactions and deletions of two people", async
     await asked.locator(".emjBlock").waitFor({ state: "detached" });
   });
 
+  await step(t, "keeps the list of reactions open when the other person reacts", async () => {
+    const heart = changed.locator(".emjAllSmiles [code='2764']");
+    for (const place of [changed, changed.locator(".emjFirstSelect"), heart]) await place.hover();
+    const handled = boris.page.evaluate(
+      () => new Promise<void>((resolve) => void ovComponents.root.$on("addChatMessage", () => resolve())),
+    );
+    await asked.click({ button: "right" });
+    await ann.page.locator(".ov-menu-reactions [value='1F44D']").click();
+    await handled;
+    await heart.click();
+    await asked.locator(".emjBlock [code='2764']").waitFor();
+    for (const { page } of [ann, boris]) await page.locator(".emjBlock.mine .emjClick").click();
+    await asked.locator(".emjBlock").waitFor({ state: "detached" });
+  });
+
   await step(t, "quotes a message chosen by keyboard", async () => {
     await input(boris).press("Control+ArrowUp");
     await boris.page.keyboard.press("Enter");

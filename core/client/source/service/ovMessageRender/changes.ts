@@ -68,10 +68,18 @@ export function deletedMessage(
   return index ? { index, node: findNode(frame, message, index) } : undefined;
 }
 
-export function changeReactions(frame: MessageFrame, message: ChatMessageRecord, context: ReactionContext): void {
+/** Draws the reactions. While the user is choosing one from the list, calls `redraw` after the pointer has left. */
+export function changeReactions(
+  frame: MessageFrame,
+  message: ChatMessageRecord,
+  context: ReactionContext,
+  redraw: () => void,
+): void {
   const change = readReaction(message.Msg);
-  const place = change && findNode(frame, message, change.Idx)?.querySelector(".emjPlace");
-  if (place) place.outerHTML = drawReactions(change.Reactions, context).text;
+  const place = change && findNode(frame, message, change.Idx)?.querySelector<HTMLElement>(".emjPlace");
+  if (place?.querySelector(".emjAllSmiles:hover") && !ovService.IM(authorOf(message))) {
+    place.onpointerleave = redraw;
+  } else if (place) place.outerHTML = drawReactions(change.Reactions, context).text;
 }
 
 /**

@@ -254,7 +254,7 @@ export class OvMessageRender {
 
   #react(frame: MessageFrame, message: ChatMessageRecord): void {
     this.#queue.flush();
-    changeReactions(frame, message, this.#surroundings(frame));
+    changeReactions(frame, message, this.#surroundings(frame), () => this.#react(frame, message));
     // The first reaction adds a line to the message.
     this.#keepEnd(frame);
   }
