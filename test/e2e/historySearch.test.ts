@@ -15,6 +15,8 @@ test("finds old messages, and shows them in their context", async (t) => {
   await using server = await startServer({ people });
   server.say("boris", "ann", `apples ${marks}`);
   for (let i = 2; i <= 100; i++) server.say("boris", "ann", `${i % 20 ? "pears" : "apples"} ${i}`);
+  // She has deleted this message on her phone, for herself only.
+  server.say("ann", "boris", JSON.stringify({ Idx: 18, Type: 1 }), CMD.msgType.ADM_DELETE_MESSAGE);
   await using ann = await startClient({ server });
   await logIn(ann, "ann");
   await hurry(ann);
@@ -54,6 +56,7 @@ test("finds old messages, and shows them in their context", async (t) => {
     await page.getByRole("menuitem", { name: "Delete" }).click();
     await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
     await context.filter({ hasText: "pears 19" }).waitFor({ state: "detached" });
+    assert.equal(await context.filter({ hasText: "pears 18" }).count(), 0);
   });
 
   await step(t, "returns to the unchanged conversation", async () => {

@@ -57,7 +57,7 @@ export class OvMessageRender {
   };
   /**
    * The indexes of deleted messages. The history still has those that were deleted for this user only, and loads them
-   * after their deletion, or again when the user scrolls back.
+   * after their deletion, or again when the user scrolls back or searches.
    */
   readonly #deleted = new WeakMap<MessageFrame, Set<number>>();
   /**
@@ -139,7 +139,7 @@ export class OvMessageRender {
     // Not for own messages: the user may have moved on to another dialog while the message was sent, and goes on typing
     // there.
     if (isLive && !ovService.IM(authorOf(message))) openOnMessage(this.#root, frame.id, isConference);
-    if (Mod === CMD.msgMods.DELETED || this.#deleted.get(frame)?.has(Idx)) return;
+    if (Mod === CMD.msgMods.DELETED || this.#deleted.get(this.#dialogOf(frame))?.has(Idx)) return;
     effects[MsgType]?.(this.#root, message);
 
     const uin = authorOf(message);
@@ -274,7 +274,8 @@ export class OvMessageRender {
     if (!comesFirst) this.#queue.flush();
     const { index, node } = deletedMessage(frame, message) ?? {};
     if (!index) return;
-    this.#deleted.set(frame, (this.#deleted.get(frame) ?? new Set()).add(index));
+    const dialog = this.#dialogOf(frame);
+    this.#deleted.set(dialog, (this.#deleted.get(dialog) ?? new Set()).add(index));
     if (!node) return;
     this.#tellPlugins("removed", frame, node);
     // The system notification shows the latest message, and may stay on the desktop for hours.
@@ -358,6 +359,11 @@ export class OvMessageRender {
       redrawText(node, message, this.#getDisplayName);
       this.#finish(frame, node, true);
     }
+  }
+
+  /** Returns the dialog's own frame for that of the history search, whose ID has an "H" before it. */
+  #dialogOf(frame: MessageFrame): MessageFrame {
+    return this.framesList.get(frame.id.replace(/^H/, ""), true) ?? frame;
   }
 
   #find(frameId: string): MessageFrame | undefined {
