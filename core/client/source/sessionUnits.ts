@@ -26,6 +26,7 @@ import { OvMessageRender } from "./service/ovMessageRender/index.ts";
 import { usersCustomOptions } from "./service/ovUsersCustomOptions.ts";
 import { ovUsersSmallInfo } from "./service/ovUsersSmallInfo/index.ts";
 import { ovPluginClient } from "./service/plugins/index.ts";
+import { explainCutTexts } from "./ui/cutTexts.ts";
 
 export function startSessionUnits(root: RootScope): void {
   ovPlaySound(root);
@@ -52,4 +53,5 @@ export function startSessionUnits(root: RootScope): void {
   updateChecks(root);
   ovPluginClient(root, renderer);
   registerLazyViews(root);
+  explainCutTexts();
 }

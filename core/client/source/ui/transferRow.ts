@@ -16,7 +16,7 @@ export function transferRow(row: {
 }): TemplateResult {
   const { icon: sign, title, note, percent, button } = row;
   return html`<div class="ov-transfer">
-    ${sign ? icon(sign) : nothing}<span class="ov-cut" title=${title}>${title}</span>
+    ${sign ? icon(sign) : nothing}<span class="ov-cut">${title}</span>
     <small>${note}</small>
     ${[button].flat().map(toolButton)}
     ${percent === undefined ? nothing : html`<progress max="100" value=${percent ?? nothing} aria-label=${title}></progress>`}

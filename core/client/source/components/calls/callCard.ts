@@ -38,7 +38,7 @@ export function showCallCard(
   card.ariaLabel = title;
   render(
     html`${personPicture(uin, name, undefined, "large")}
-      <div class="ov-call-card-text"><b class="ov-cut" title=${heading}>${heading}</b><span>${title}</span></div>
+      <div class="ov-call-card-text"><b class="ov-cut">${heading}</b><span>${title}</span></div>
       <div class="ov-call-card-buttons">
         ${buttons.map(
           (

@@ -24,7 +24,7 @@ export function drawOwnProfile(root: RootScope): TemplateResult {
   >
     ${personPicture(UIN, name, onlineState)}
     <span class="ov-item-text">
-      <b class="ov-cut" title=${name}>${name}</b>
+      <b class="ov-cut">${name}</b>
       <span class="ov-item-line">${ovService.getMyStatusTxt()}</span>
     </span>
     ${icon("angle-down")}

@@ -102,7 +102,7 @@ function createFloatingPanel(
       return;
     }
     render(
-      html`<b class="ov-cut">${status(control)}<br />${dialogName(root, dialog)}</b>
+      html`<b class="ov-cut">${status(control)} <br />${dialogName(root, dialog)}</b>
         ${requests(control, openRequests)} ${toggles(control)}`,
       content,
     );

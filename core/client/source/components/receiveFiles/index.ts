@@ -40,7 +40,7 @@ export function createView(root: RootScope): View<"ReceiveFiles"> {
           .slice(0, maxShownFiles)
           .map(
             (file) =>
-              html`<li><span class="ov-cut" title=${readableName(file.path)}>${readableName(file.path)}</span><small>${ovService.formatFileSize(file.size)}</small></li>`,
+              html`<li><span class="ov-cut">${readableName(file.path)}</span><small>${ovService.formatFileSize(file.size)}</small></li>`,
           )}
         ${files.length > maxShownFiles ? html`<li>${ovService.Lang(598, files.length - maxShownFiles)}</li>` : ""}
       </ul>
