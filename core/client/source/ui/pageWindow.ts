@@ -1,6 +1,7 @@
 import type {} from "@vaadin/dialog";
 import { html, nothing, render } from "lit";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
+import { toShortLine } from "./cards.ts";
 import type { Content } from "./elements.ts";
 import { focusSoon } from "./focusSoon.ts";
 import { disableConversationInput, endResultWait } from "./keyboardFocus.ts";
@@ -87,7 +88,7 @@ export class PageWindow {
   draw({ title, tools, body, buttons, card }: WindowContent): void {
     if (this.#closing.signal.aborted) return;
     const dialog = this.#dialog;
-    dialog.headerTitle = title ?? "";
+    dialog.headerTitle = toShortLine(title ?? "");
     render(
       html`${tools ? html`<div slot="header-content">${tools}</div>` : nothing}
         <div class="ov-form">${body}</div>

@@ -4,7 +4,7 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { announce } from "../../ui/announce.ts";
-import { Markup } from "../../ui/markup.ts";
+import { cutText, Markup } from "../../ui/markup.ts";
 import { text } from "../../ui/texts.ts";
 import { dialogName } from "../dialogIds.ts";
 import { ovConst } from "../ovConst.ts";
@@ -45,9 +45,7 @@ function beginningOf(text: Markup | string): string {
 }
 
 function cut(text: string, length: number, longer: string, fitting: string): string {
-  // Split into code points, so that no emoji is cut in two.
-  const characters = [...text.slice(0, 2 * length + 2)];
-  return characters.length > length ? `${characters.slice(0, length).join("")}${longer}` : `${text}${fitting}`;
+  return text.length > length ? `${cutText(text, length)}${longer}` : `${text}${fitting}`;
 }
 
 /** Opens the dialog and brings the window to the front, if the settings say so. */
