@@ -76,7 +76,7 @@ test("hides the window on close, and shows it from tray, shortcut or start", asy
   assert.equal(await client.exited, 0);
 });
 
-test("shows the unread count in the title of a minimised window", async () => {
+test("shows the unread count in the title of a minimised or hidden window", async () => {
   await using client = await startClient({ env: { XDG_CURRENT_DESKTOP: "" } });
   const { page } = client;
   await page.locator("#loginField").waitFor();
@@ -87,6 +87,8 @@ test("shows the unread count in the title of a minimised window", async () => {
   await titled("(3) Desk");
   client.order("tray");
   await titled("Desk");
+  await client.command(CMD.ce_hide_program);
+  await titled("(3) Desk");
 });
 
 test("opens the window as the settings say after a remembered login", async () => {

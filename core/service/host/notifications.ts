@@ -87,7 +87,7 @@ export function createNotifications(shell: Shell, window: BrowserWindow, tray: T
     notice.show();
   };
 
-  /** Shows the unread count in the title of a minimized window on desktops without badges. */
+  /** Shows the unread count in the title of a minimized or hidden window on desktops without badges. */
   const countInTitle = (wanted: boolean): void => {
     if (!title || window.isDestroyed() || (!wanted && !hasCountInTitle)) return;
     hasCountInTitle = wanted && msgCount > 0;
@@ -95,6 +95,7 @@ export function createNotifications(shell: Shell, window: BrowserWindow, tray: T
   };
   if (!hasBadge) {
     window.on("minimize", () => countInTitle(true));
+    window.on("hide", () => countInTitle(true));
     window.on("restore", () => countInTitle(false));
     window.on("show", () => countInTitle(false));
   }
@@ -102,7 +103,7 @@ export function createNotifications(shell: Shell, window: BrowserWindow, tray: T
   const showBadge = (): void => {
     isBadgePending = false;
     if (hasBadge) shell.app.setBadgeCount(msgCount);
-    else countInTitle(window.isMinimized());
+    else countInTitle(window.isMinimized() || !window.isVisible());
     try {
       shell.app.dock?.setBadge(msgCount ? String(msgCount) : "");
     } catch (failure) {
