@@ -278,12 +278,13 @@ test("sends a large picture only while a member enlarges it", async (t) => {
   });
 });
 
-test("shows a member as silent until their microphone is back", async () => {
+test("shows a member as silent until their microphone is back, and returns to the chosen one", async () => {
   await using server = await startServer();
   addConference(server.hub.store, { name: "Team", owner: server.uin("ann"), members: [] });
   await using ann = await startClient({ server, env: withDevices });
   await logIn(ann, "ann");
   const { page } = ann;
+  await watchConnections(ann);
   const plugIn = await unplug(ann);
   await page.locator(".ov-rows .ov-item", { hasText: "Team" }).click();
   await begin(ann, "Webinar");
@@ -293,6 +294,25 @@ test("shows a member as silent until their microphone is back", async () => {
   await plugIn();
   await toggle.click();
   await page.locator("#webinarStatusLabel").getByText("On air").waitFor();
+  await page.locator("#webinarVideoToggleBtn").click();
+  await page.getByRole("button", { name: "Select microphone" }).click();
+  await page.getByRole("menuitem", { name: "Fake Audio Input 2" }).click();
+  const speaksInto = (name: string) =>
+    page.waitForFunction((name) => connections.at(-1)?.getSenders()[0]?.track?.label === name, name);
+  await speaksInto("Fake Audio Input 2");
+  const headset = await page.evaluateHandle(async () => {
+    const { mediaDevices } = navigator;
+    const all = await mediaDevices.enumerateDevices();
+    mediaDevices.enumerateDevices = async () => all.filter(({ label }) => !label.endsWith("2"));
+    connections.at(-1)?.getSenders()[0]?.track?.dispatchEvent(new Event("ended"));
+    return { all };
+  });
+  await speaksInto("Fake Default Audio Input");
+  await headset.evaluate(({ all }) => {
+    navigator.mediaDevices.enumerateDevices = async () => all;
+    navigator.mediaDevices.dispatchEvent(new Event("devicechange"));
+  });
+  await speaksInto("Fake Audio Input 2");
 });
 
 test("lets a webinar's leader grant and revoke speaking and presenting", async (t) => {

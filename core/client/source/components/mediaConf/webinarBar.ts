@@ -214,6 +214,7 @@ class WebinarStage {
       () => this.maximize(false),
       media.over,
     );
+    navigator.mediaDevices.addEventListener("devicechange", () => this.#listDevices(), { signal: media.over });
   }
 
   update(): void {
@@ -279,6 +280,11 @@ class WebinarStage {
     });
     panel.mount(this.element);
     this.#panel = panel;
-    void loadDevicesList().then((devices) => panel.setDevices(devices));
+    void this.#listDevices();
+  }
+
+  async #listDevices(): Promise<void> {
+    const devices = await loadDevicesList();
+    this.#panel?.setDevices(devices);
   }
 }
