@@ -13,6 +13,8 @@ type Callback = AnswerCallback<unknown>;
 export const uncorrelatedRequests: ReadonlySet<string> = new Set([
   CMD.cs_get_uin_foto,
   CMD.cs_get_media_conf_user_list,
+  CMD.cs_get_channels_list,
+  CMD.cs_get_users_for_redirect_dialog,
 ]);
 
 /** The callbacks that wait for a response, in a first-in, first-out queue for each request code. */
