@@ -52,7 +52,12 @@ test("syncs marks, replies, edits, reactions and deletions of two people", async
     await asked.locator(".messageRead").waitFor();
   });
 
-  await step(t, "shows the partner's local time", async () => {
+  await step(t, "shows the partner's local time, even if an earlier request got no answer", async () => {
+    void server.lose(CMD.cs_get_remote_uin_current_time);
+    await boris.page.evaluate(() => {
+      for (const tool of ["CommonContacts", "PrivateInfo", "CommonContacts", "PrivateInfo"] as const)
+        ovComponents.root.$broadcast("toggleTool", [tool]);
+    });
     // Her computer reports its local time, which goes on with the clock.
     const clock = boris.page.locator(`#userCurrentTime-${server.uin("ann")}`);
     const [before, after] = await clock.evaluate(async (element, UIN) => {

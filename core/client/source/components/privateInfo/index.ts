@@ -67,14 +67,14 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
         draw();
       },
     ]);
-    // For offline users no answer comes, and the request for the next card would wait behind this one.
     if (stateOf(uin) === ovConst.states.offline) return;
     root.SendCMDToServer([
       CMD.cs_get_remote_uin_current_time,
       ovConst.SessionID,
       uin,
-      ({ DateTime }) => {
-        if (DateTime) shown.ahead = wireDate(DateTime, false).getTime() - Date.now();
+      // For a person who has just gone offline no answer comes. Then the next one arrives here, and names its person.
+      ({ UIN = uin, DateTime }) => {
+        if (DateTime && card?.uin === UIN) card.ahead = wireDate(DateTime, false).getTime() - Date.now();
         draw();
       },
     ]);
