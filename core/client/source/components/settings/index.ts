@@ -51,7 +51,6 @@ export function createView(root: RootScope): View<"Settings"> {
   function change(key: Key, value: string | number | boolean): void {
     if (isSame(settings[key], value)) return;
     settings[key] = value;
-    if (key === "GeneralUITheme") setTheme(String(value));
     save();
     draw();
   }
@@ -142,7 +141,6 @@ export function createView(root: RootScope): View<"Settings"> {
         // By this checksum, the next login knows that these settings have been applied, and keeps what the user changes
         // later.
         mergeSettings({ CRC32: ovConst.settingsCRC32, ...pushed });
-        if ("GeneralUITheme" in pushed) setTheme(ovConst.ClientSettings.GeneralUITheme);
         save();
         draw();
       },
@@ -158,11 +156,4 @@ const isOn = (value: unknown) => value === true || Number(value) === 1;
 function isSame(stored: unknown, value: unknown): boolean {
   const plain = (one: unknown) => String(typeof one === "boolean" ? Number(one) : (one ?? ""));
   return plain(stored) === plain(value);
-}
-
-/** The theme is also stored separately: the page needs it at its start, before the settings are loaded. */
-function setTheme(theme: string): void {
-  document.body.classList.toggle("dark", theme === "dark");
-  document.body.classList.toggle("light", theme !== "dark");
-  ovService.storage.put("cliTheme", theme);
 }
