@@ -134,8 +134,9 @@ function watchNewWindows(tell: Tell): void {
   const openLink = (event: MouseEvent): void => {
     const link = event.composedPath().find((part) => part instanceof HTMLAnchorElement);
     const target = link?.target || document.querySelector<HTMLBaseElement>("base[target]")?.target || "";
-    // The browser downloads only from the page's own origin, and then ignores the target.
-    const isDownload = link?.hasAttribute("download") && link.origin === location.origin;
+    // The browser downloads only from the page's own origin or from the link itself, and then ignores the target.
+    const isOwn = link?.origin === location.origin || link?.protocol === "data:";
+    const isDownload = isOwn && link?.hasAttribute("download");
     const opensWindow =
       link && !isDownload && (event.button === 1 || event.ctrlKey || event.shiftKey || isNewWindow(target));
     if (event.defaultPrevented || !opensWindow || !link.href || event.button === 2) return;

@@ -99,7 +99,7 @@ test("limits embedded pages to opening links", async () => {
     response.setHeader("Content-Type", "text/html");
     response.end(`<a href="/rules" target="_blank">Rules</a> <a href="http://example.org/">Supplier</a> <a href="/next">Next</a>
       <a href="/terms" target="terms">Terms</a> <a href="/start" target="_top">Start</a> <a href="/home" target="_parent">Home</a>
-      <a href="/report" target="_parent" download>Report</a>
+      <a href="/report" target="_parent" download>Report</a> <a href="data:text/csv,1" target="_top" download>Table</a>
       <a href="about:blank" target="part">Part</a> <iframe name="part"></iframe>
       <script>
         setTimeout(open, 100, "/advert");
@@ -131,9 +131,11 @@ test("limits embedded pages to opening links", async () => {
   await waitForEvent(client, "open", `${address}home`);
   const starts = await client.page.evaluate(() => events.filter(([, url]) => String(url).endsWith("/start")).length);
   assert.equal(starts, 1, "a double click opens one window");
-  const download = client.page.waitForEvent("download");
-  await client.page.frameLocator("iframe").getByText("Report").click();
-  await download;
+  for (const file of ["Report", "Table"]) {
+    const download = client.page.waitForEvent("download");
+    await client.page.frameLocator("iframe").getByText(file).click();
+    await download;
+  }
   await client.page.frameLocator("iframe").getByText("Supplier").click();
   await waitForEvent(client, "open", "http://example.org/");
   // The embedded page's own prompt is left to the browser.
