@@ -65,7 +65,9 @@ export function createView(root: RootScope): View<"PluginManager"> {
 
   async function refresh(): Promise<void> {
     try {
-      rows = await askPluginHost("manager.list", {});
+      const present = await askPluginHost("manager.list", {});
+      // The list may be older than a change in progress. The plugin's row is refreshed when that is done.
+      rows = present.map((row) => rows?.find(({ id }) => id === row.id && busy.has(id)) ?? row);
       failure = "";
     } catch (reason) {
       failure = (reason as Error).message;
