@@ -206,13 +206,17 @@ const { TEXT_MODIFY, ADM_DELETE_MESSAGE, REACTION } = CMD.msgType;
 export const SHOWN_LAST = `(SELECT idx FROM messages WHERE dialog = d.id AND mod <> ${CMD.msgMods.DELETED}
   AND type NOT IN (${TEXT_MODIFY}, ${ADM_DELETE_MESSAGE}, ${REACTION}) ORDER BY idx DESC LIMIT 1)`;
 
-/** Returns the beginning of a message for the list of dialogs. For a reply, this is its own text, not the quote. */
-export function previewOf(message: Pick<Message, "type" | "text">): string {
-  if (message.type !== CMD.msgType.REPLY) return message.text.slice(0, 50);
+/** Returns the text that people see of a message: of a reply its own text, not the quote, and of a link the address. */
+export function shownText({ type, text }: Pick<Message, "type" | "text">): string {
+  if (type === CMD.msgType.FORMATTED_TEXT) return text.replace(/\[\/?(?:font|p)\b[^\]\n]*\]/g, "");
+  if (type !== CMD.msgType.REPLY && type !== CMD.msgType.ANY_LINK) return text;
   try {
-    const { Reply } = JSON.parse(message.text) as { Reply?: { Msg?: unknown } };
-    return String(Reply?.Msg ?? "").slice(0, 50);
+    const { Reply, Link } = JSON.parse(text) as { Reply?: { Msg?: unknown }; Link?: unknown };
+    return String(Reply?.Msg ?? Link ?? "");
   } catch {
-    return message.text.slice(0, 50);
+    return text;
   }
 }
+
+/** Returns the beginning of a message for the list of dialogs. */
+export const previewOf = (message: Pick<Message, "type" | "text">): string => shownText(message).slice(0, 50);

@@ -1,5 +1,5 @@
 import { CMD } from "../core/client/modules/cmd/cmd.ts";
-import { type Message, previewOf } from "./dialogs.ts";
+import { type Message, shownText } from "./dialogs.ts";
 import type { Call, Commands } from "./hub.ts";
 import { myConference, myPrivate } from "./messages.ts";
 import { utcText } from "./wire.ts";
@@ -41,7 +41,7 @@ function search(call: Call): object {
 }
 
 function snippet(message: Message, query: string): { Text: string; Hit: boolean }[] | undefined {
-  const text = withoutMarkup(message.type === CMD.msgType.REPLY ? previewOf(message) : message.text);
+  const text = withoutMarkup(shownText(message));
   const at = text.toLowerCase().indexOf(query);
   if (at < 0) return undefined;
   const end = at + query.length;
