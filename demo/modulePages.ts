@@ -41,7 +41,7 @@ export function modulePage(hub: Hub, place: string, query: URLSearchParams, addr
   const owner = token?.place === place ? personOf(hub.store, token.uin) : undefined;
   const signal = JSON.stringify(owner ? place !== "kanban" && { ovLoggedIn: place } : { ovTokenInvalid: place });
   const body = owner
-    ? `<p>${escaped(owner.name)}</p><main>${columns(hub)
+    ? `<p>${escaped(owner.name)}</p><p>This is an example. Your own server shows its page here.</p><main>${columns(hub)
         .map(
           ([head, ...entries]) =>
             `<section><h2>${head}</h2>${entries.map((entry) => `<p>${escaped(entry)}</p>`).join("")}</section>`,

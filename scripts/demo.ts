@@ -2,7 +2,7 @@
 // Starts a chat server for trials and one or more clients. Server and profiles use a temporary folder, which is removed
 // at the end.
 import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { readCommands } from "../demo/console.ts";
@@ -17,7 +17,8 @@ const server = await startOrganisation({ port: 0, log: () => {} });
 try {
   const clients = Array.from({ length: count }, (_, index) => {
     const home = join(folder, `${index + 1}`);
-    mkdirSync(home);
+    // Something to send.
+    cpSync(join(import.meta.dirname, "../demo/pictures"), join(home, "Pictures"), { recursive: true });
     const env = {
       ...process.env,
       HOME: home,

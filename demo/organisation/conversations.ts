@@ -104,7 +104,7 @@ export const conversations: Talk[] = [
       [
         "4d 10:00",
         "victor",
-        "We closed the half-year with 88 orders in June, the best month since we started. Thank you, all of you.",
+        "Our first half-year in the web shop: from 42 orders in January to 88 in June. Thank you, all of you.",
         { reactions: { [heart]: ["ann", "hanna", "olena", "ingrid"], [beer]: ["taras", "leo", "tomas"] } },
       ],
       ["4d 10:01", "victor", picture("orders.jpg", drawing("orders"))],
@@ -292,7 +292,7 @@ export const conversations: Talk[] = [
       [
         "11m",
         "maya",
-        "Write me a line if you like: I am at my desk and I do answer. You can also react to this message or answer to it; its menu opens with a right click.",
+        "Write me a line if you like: I am at my desk and I do answer. You can also react to this message or answer it; its menu opens with a right click.",
       ],
     ],
   },

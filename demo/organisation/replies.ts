@@ -66,19 +66,16 @@ export const replies: Reply[] = [
     ru: ["Завтра в десять мне удобно. Забронировать переговорную?", "Сегодня после трёх я свободна."],
   },
   {
-    on: /\b(desk|order|customer|client|price|alder)\b|стіл|стол|замовл|заказ|клієнт|клиент|цін|цен/i,
-    en: [
-      "Customers like the Alder a lot. The prices are in the file that Hanna sent to its conference.",
-      "Let me look it up... The order left yesterday.",
-    ],
-    uk: [
-      "Клієнтам дуже подобається «Вільха». Ціни у файлі від Ганни, в конференції про стіл.",
-      "Зараз гляну... Замовлення поїхало вчора.",
-    ],
-    ru: [
-      "Клиентам очень нравится «Ольха». Цены в файле от Ханны, в конференции о столе.",
-      "Сейчас посмотрю... Заказ уехал вчера.",
-    ],
+    on: /\border\b|замовл|заказ/i,
+    en: ["Let me look it up... The order left yesterday."],
+    uk: ["Зараз гляну... Замовлення поїхало вчора."],
+    ru: ["Сейчас посмотрю... Заказ уехал вчера."],
+  },
+  {
+    on: /\b(desk|customer|client|price|alder)\b|стіл|стол|клієнт|клиент|цін|цен|прайс/i,
+    en: ["Customers like the Alder a lot. The prices are in the file that Hanna sent to its conference."],
+    uk: ["Клієнтам дуже подобається «Вільха». Ціни у файлі від Ганни, в конференції про стіл."],
+    ru: ["Клиентам очень нравится «Ольха». Цены в файле от Ханны, в конференции о столе."],
   },
   {
     on: /\b(how are you|how is it going|what's up)\b|як справи|як ти|як ви|як життя|как дела|как ты|как вы/i,
@@ -132,7 +129,7 @@ export const onPicture: Omit<Reply, "on"> = {
 export const busy: Omit<Reply, "on"> = {
   en: [
     "On a call right now, I'll write back later. Maya is free, if it can't wait.",
-    "In the middle of something, I'll write in the afternoon. Maya has time for you.",
+    "In the middle of something, I'll write later. Maya has time for you.",
     "Later today, all right? If it is urgent, ask Maya.",
   ],
   uk: [
