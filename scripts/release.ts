@@ -2,7 +2,7 @@
 // Creates release/app, the program folder for Electron. TypeScript files are compiled one by one instead of bundled,
 // because the program locates files by their relative paths. Installers have to be made with other tools.
 import { execFileSync } from "node:child_process";
-import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, globSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { extname, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -30,7 +30,22 @@ writeFileSync(join(app, "package.json"), `${JSON.stringify(record, null, 2)}\n`)
 for (const [path, { dev }] of Object.entries<{ dev?: boolean }>(readJson("package-lock.json").packages)) {
   if (path && !dev) cpSync(join(root, path), join(app, path), { recursive: true });
 }
+writeFileSync(join(app, "licences.txt"), licencesOfBundled());
 console.log(`${relative(root, app)}: Orvane ${version}.${buildNumber}; start it with: npx electron release/app`);
+
+/** Returns the licences of the packages inside the scripts and styles. All others keep their own folder and licence. */
+function licencesOfBundled(): string {
+  const sources = globSync("core/client/build/*.map", { cwd: root }).flatMap<string>((map) => readJson(map).sources);
+  const folders = sources.flatMap((source) => /node_modules\/(?:@[^/]+\/)?[^/]+/.exec(source) ?? []);
+  return [...new Set([...folders, "node_modules/@mediapipe/selfie_segmentation"])]
+    .sort()
+    .map((folder) => {
+      const { name, version, license } = readJson(join(folder, "package.json"));
+      const file = readdirSync(join(root, folder)).find((entry) => /licen[cs]e/i.test(entry));
+      return `${name} ${version} (${license})\n\n${file ? readFileSync(join(root, folder, file), "utf8") : ""}`;
+    })
+    .join(`\n${"-".repeat(80)}\n`);
+}
 
 function readJson(file: string) {
   return JSON.parse(readFileSync(join(root, file), "utf8"));
