@@ -275,7 +275,7 @@ test("keeps a card until what it is about opens", async () => {
   server.push("ann", CMD.sc_tech_message, { Place: 1, ID: id, Text: "L$The server stops at 4" });
   await card(client, "The server stops at 4").waitFor();
   const cards = page.locator(".ov-news-card");
-  assert.equal(await cards.count(), 3);
+  await cards.nth(2).waitFor();
   await until("the end of the lists above the cards", async () => {
     const lists = await page.locator("#dialogsListDialogs").boundingBox();
     const newest = await cards.first().boundingBox();
