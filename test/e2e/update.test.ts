@@ -7,6 +7,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { homeFolder, startClient, startHost } from "./fixtures/client.ts";
 import { enter, hurry, loggedIn, logIn } from "./fixtures/session.ts";
+import { holds, message, OLENA, open } from "./fixtures/talk.ts";
 
 test("offers a newer client, and downloads it on request", async () => {
   await using server = await startServer({
@@ -43,6 +44,26 @@ test("returns to the login if an update is declined or fails", async () => {
   await page.getByText("versions are incompatible").waitFor();
   await page.getByRole("button", { name: "Close" }).click();
   await page.locator("#passwordField input").waitFor();
+});
+
+test("shows nothing of the last user after an update was declined", async () => {
+  const updates = { "updatelinux.zip": { version: "1.1.1", required: true as const } };
+  await using server = await startServer({ updates });
+  for (const name of ["ann", "boris"]) server.say("olena", name, `For ${name}`);
+  await using client = await startClient({ server });
+  await logIn(client, "ann");
+  await open(client, OLENA);
+  await client.page.keyboard.type("A draft");
+  await hurry(client);
+  updates["updatelinux.zip"].version = "2999.1.1";
+  server.cut("ann");
+  await client.page.getByRole("alertdialog").getByRole("button", { name: "Cancel" }).click();
+  await client.page.locator("#passwordField input").waitFor();
+  updates["updatelinux.zip"].version = "1.1.1";
+  await logIn(client, "boris");
+  await open(client, OLENA);
+  await message(client, "For boris").waitFor();
+  await holds(client, "");
 });
 
 test("logs in automatically after the update that the login required", async (t) => {

@@ -1,5 +1,6 @@
 import type { ServerEntry } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { logOut } from "../../../modules/controllers/endSession.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -51,6 +52,8 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
   let isSubmitting = false;
 
   root.$on("showLogin", (_event, [lang]) => {
+    // The units hold the last user's data, so that another login needs a fresh page.
+    if (ovConst.UserInfo.UIN) return void logOut(root);
     const sameLanguage = lang === state.lang || state.lang === "";
     state.lang = lang ?? ovConst.Lang;
     ovService.storage.put(ovConst.storageFields.lang, state.lang);
