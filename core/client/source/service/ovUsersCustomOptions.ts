@@ -18,12 +18,9 @@ export interface UserOptions {
 
 type Users = Record<number, UserOptions>;
 
-const saveDelayMs = 100;
-
 export class UsersCustomOptions {
   readonly #root: Pick<RootScope, "userStorage">;
   #users: Users = {};
-  #saveTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(root: Pick<RootScope, "userStorage">) {
     this.#root = root;
@@ -37,10 +34,6 @@ export class UsersCustomOptions {
     if (ovService.isObject(users)) this.#users = { ...(users as Users), ...this.#users };
   }
 
-  saveAll(): void {
-    this.#root.userStorage.set(ovConst.storageOpts.cUserOpt, JSON.stringify(this.#users));
-  }
-
   getUser(uin: number): UserOptions {
     return this.#users[uin] ?? {};
   }
@@ -49,13 +42,9 @@ export class UsersCustomOptions {
     return this.getUser(uin)[name];
   }
 
-  /** Sets an option. Changes within a short time are saved together. */
   setUserOption<N extends keyof UserOptions>(uin: number, name: N, value: UserOptions[N]): void {
     this.#users[uin] = { ...this.getUser(uin), [name]: value };
-    this.#saveTimer ??= setTimeout(() => {
-      this.#saveTimer = undefined;
-      this.saveAll();
-    }, saveDelayMs);
+    this.#root.userStorage.set(ovConst.storageOpts.cUserOpt, JSON.stringify(this.#users));
   }
 }
 
