@@ -5,7 +5,6 @@ import { CMD } from "./client/modules/cmd/cmd.ts";
 import { type PowerActions, watchPower } from "./powerEvents.ts";
 import { type CommandHost, createCommandHost } from "./service/host/hostCMD.ts";
 import { nextStartArguments } from "./service/host/program.ts";
-import { OVServer } from "./service/records.ts";
 import { tryUpdateClient } from "./service/session/handshake.ts";
 import { directSendWindowClient, GetConnection } from "./service/session/ovconnect.ts";
 import { setRestartApp } from "./service/session/tokenChain.ts";
@@ -36,7 +35,7 @@ export function startServices(window: BrowserWindow, actions: ServiceActions): H
     app.relaunch({ args: nextStartArguments(process.argv.slice(1), CMD.normalStart) });
     actions.close();
   });
-  tryUpdateClient((server) => actions.send(CMD.ec_download_update, { ...server, ID: OVServer.ServerID }));
+  tryUpdateClient((server) => actions.send(CMD.ec_download_update, server));
   directSendWindowClient(actions.sendFromServer);
   return {
     ...createCommandHost(shell, window, actions.send),

@@ -118,11 +118,14 @@ test("asks once before installing updates of a server that has only let the user
   server.cut("ann");
   await updated.exited;
 
-  // Another server has got the address.
-  server.hub.store.run("UPDATE facts SET value = 'another' WHERE name = 'server id'");
-  await using other = await startClient({ home });
-  await enter(other, "ann");
-  await other.page.getByRole("alertdialog").getByRole("button", { name: "Update" }).waitFor();
+  // Other servers have got the address, the first one without an ID.
+  for (const id of ["", "another"]) {
+    server.hub.store.run("UPDATE facts SET value = ? WHERE name = 'server id'", id);
+    await using other = await startClient({ home });
+    await enter(other, "ann");
+    await other.page.getByRole("alertdialog").getByRole("button", { name: "Update" }).click();
+    await other.exited;
+  }
 });
 
 test("doesn't repeat an update that is no newer", async (t) => {

@@ -27,7 +27,7 @@ test("starts an offered update only if it can be installed", () => {
   connection.pushError = (number) => void errors.push(number);
   const greet = (version: string): void => {
     const packets = { Win32NextUpdatePacketVer: version, MacUpdatePacketVer: version, LinuxUpdatePacketVer: version };
-    receiveHandshake(connection, { PortNode: 8080, HTTPS: true, ...packets });
+    receiveHandshake(connection, { ID: "A1", PortNode: 8080, HTTPS: true, ...packets });
   };
   greet("2026.11.15");
   process.argv.push(CMD.notUpdated);
@@ -42,5 +42,5 @@ test("starts an offered update only if it can be installed", () => {
   assert.deepEqual([started, errors.length], [[], 2]);
   Object.assign(process, { resourcesPath: undefined, defaultApp: undefined });
   greet("2026.11.16");
-  assert.deepEqual(started, [{ PortNode: 8080, HTTPS: true }]);
+  assert.deepEqual(started, [{ ID: "A1", PortNode: 8080, HTTPS: true }]);
 });

@@ -37,7 +37,7 @@ export interface ServerHandshake {
 /** "Accessing error to the updates packet": the user has to update manually. */
 const updateRefused = 147;
 
-type UpdateStarter = (server: { PortNode?: Numeric; HTTPS?: boolean }) => void;
+type UpdateStarter = (server: { ID?: string; PortNode?: Numeric; HTTPS?: boolean }) => void;
 
 let startUpdate: UpdateStarter | undefined;
 let lastHello: ClientInformation = {};
@@ -71,7 +71,7 @@ export function receiveHandshake(connection: ClientConnect, hello: ServerHandsha
   if (!resolveTokenLogin(connection)) return;
   if (offersUpdate(hello)) {
     if (startUpdate && canUpdate()) {
-      startUpdate({ PortNode: hello.PortNode, HTTPS: hello.HTTPS });
+      startUpdate({ ID: hello.ID, PortNode: hello.PortNode, HTTPS: hello.HTTPS });
       return;
     }
     // Users who run the client from its sources update those, and need no error at each login.

@@ -1,6 +1,5 @@
-import { ovConst } from "../../../source/service/ovConst.ts";
 import type { UploadOptions } from "../../cmd/channelRecords.ts";
-import { userKey } from "../other/ovStorage.ts";
+import { addressKey, userKey } from "../other/ovStorage.ts";
 import type { Places } from "./ovBundleFilesAssembler.ts";
 import type { PageFile, Target } from "./ovUploaderViaServer.ts";
 
@@ -63,9 +62,7 @@ export class UnsentFiles {
    * in `sent` are removed.
    */
   async left(sent: readonly string[]): Promise<QueuedFile[][]> {
-    const { ServerInfo, UserInfo } = ovConst;
-    // Earlier versions stored the server's address instead of its ID.
-    const users = [userKey(), `${ServerInfo.Host}:${ServerInfo.Port} ${UserInfo.UIN}`];
+    const users = [userKey(), addressKey()];
     const reading = (await this.#store("readonly")).getAll() as IDBRequest<Stored[]>;
     const all = await new Promise<typeof reading.result>((resolve, reject) => {
       reading.onsuccess = () => resolve(reading.result);

@@ -92,8 +92,18 @@ export class OvStorage {
   }
 }
 
-/** Identifies the current user across all servers, even if a server moves or another one gets its address. */
-export const userKey = (): string => `${ovConst.UserInfo.ServID} ${ovConst.UserInfo.UIN}`;
+/**
+ * Identifies the current user across all servers, even if a server moves or another one gets its address. Servers
+ * without an ID are told apart by their address.
+ */
+export const userKey = (): string =>
+  ovConst.UserInfo.ServID ? `${ovConst.UserInfo.ServID} ${ovConst.UserInfo.UIN}` : addressKey();
+
+/** The key that earlier versions used for all servers. */
+export function addressKey(): string {
+  const { ServerInfo, UserInfo } = ovConst;
+  return `${ServerInfo.Host}:${ServerInfo.Port} ${UserInfo.UIN}`;
+}
 
 function owner(server?: ListId, uin?: UserKey): [server: string, uin: number | string] {
   return [server || ovConst.ServerInfo.ID || "", uin || ovConst.UserInfo.UIN || ""];

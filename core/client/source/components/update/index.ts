@@ -51,7 +51,7 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
     const mine = new AbortController();
     question = mine;
     root.$on("StopPingTimer", () => mine.abort(), { signal: mine.signal });
-    const isAccepted = await accepts(serverId || true, wanted, mine.signal);
+    const isAccepted = await accepts(serverId || "unnamed", wanted, mine.signal);
     if (question !== mine) return;
     mine.abort();
     if (isAccepted) download(wanted);
@@ -93,7 +93,7 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
    * session.
    */
   async function accepts(
-    serverId: string | number | true,
+    serverId: string | number,
     wanted: "wanted" | undefined,
     signal: AbortSignal,
   ): Promise<boolean> {
