@@ -11,7 +11,7 @@ import { until } from "../until.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
-import { attach, attachFiles, BORIS, confirm, holds, input, message, open, write } from "./fixtures/talk.ts";
+import { attach, attachFiles, BORIS, card, confirm, holds, input, message, open, write } from "./fixtures/talk.ts";
 
 const sha1 = (content: Buffer) => createHash("sha1").update(content).digest("hex");
 
@@ -140,9 +140,11 @@ test("previews a pasted picture, and downloads it once for its reader", async (t
       paper.fillRect(0, 0, 640, 400);
       const clipboardData = new DataTransfer();
       clipboardData.items.add(new File([await canvas.convertToBlob()], "image.png", { type: "image/png" }));
-      const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
       const field = document.getElementById("enterChatTextChatFrame");
-      field?.dispatchEvent(paste);
+      // An impatient user pastes twice. There is one preview all the same.
+      for (const _ of [1, 2]) {
+        field?.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+      }
       // The user begins to write before the picture is decoded.
       field?.dispatchEvent(new KeyboardEvent("keydown", { key: "L", bubbles: true }));
     });
@@ -184,15 +186,23 @@ test("previews a pasted picture, and downloads it once for its reader", async (t
     await open(ann, "Борис");
   });
 
+  await step(t, "leaves the keyboard to a user who writes elsewhere", async () => {
+    await ann.page.keyboard.press("Control+F");
+    await ann.page.locator("#searchChatTextChatFrame input:focus").waitFor();
+    await paste();
+    await card(ann, "Sending image").waitFor();
+    await open(ann, "Олена");
+    await card(ann, "Sending image").waitFor({ state: "detached" });
+    await open(ann, "Борис");
+  });
+
   await step(t, "sends the picture on Enter, and keeps the caption", async () => {
-    await ann.page.keyboard.press("Control");
+    await ann.page.keyboard.type("Like");
     await paste();
     // Enter can follow the paste at once. The caption stays in the input.
     await previewButton.waitFor();
-    // Pasting again doesn't send the picture twice.
-    await paste();
     await openBehind("boris");
-    await ann.page.keyboard.type("Like thatt");
+    await ann.page.keyboard.type(" thatt");
     // Undo would move the focus to the text behind the preview.
     for (const key of ["Backspace", "Control+Backspace", "Control+z"]) await ann.page.keyboard.press(key);
     await ann.page.keyboard.type("this");

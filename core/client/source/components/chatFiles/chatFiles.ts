@@ -13,7 +13,6 @@ import { ovConst } from "../../service/ovConst.ts";
 import { awaitResult, endResultWait, isAwaiting } from "../../ui/keyboardFocus.ts";
 import type { ChatTransfers } from "./chatTransfers.ts";
 import { addMediaActions } from "./mediaActions.ts";
-import type { Write } from "./previews.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface RootMembers {
@@ -144,7 +143,8 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "recentOrigins">
     const items = filesIn(data);
     const input = document.querySelector<HTMLTextAreaElement>("#enterChatTextChatFrame");
     if (!dialog || !items.length || !input) return;
-    withTransfers((transfers) => void transfers.drop(items, dialog, writeInto(input)));
+    const message = { field: input, before: input.value };
+    withTransfers((transfers) => void transfers.drop(items, dialog, message));
   });
 
   document.addEventListener("paste", (event) => {
@@ -159,20 +159,28 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "recentOrigins">
     if (!dialog) return;
     const items = event.clipboardData ? filesIn(event.clipboardData) : [];
     const hasFolder = items.some((item) => item.webkitGetAsEntry()?.isDirectory);
-    const write = writeInto(input);
+    const message = { field: input, before: input.value };
+    // Impatient users paste again before the preview has taken the focus. The same would be sent once more.
+    const opening = new AbortController();
+    const { signal } = opening;
+    const ignoreSame = (again: ClipboardEvent) => {
+      const isSame = again.clipboardData?.files[0]?.name === files[0]?.name;
+      if (!isSame || root.GetChatTypeID() !== dialog) return;
+      again.preventDefault();
+      again.stopPropagation();
+    };
+    input.addEventListener("paste", ignoreSame, { signal });
+    input.addEventListener("blur", () => opening.abort(), { signal });
     withTransfers((transfers) => {
-      if (hasFolder) void transfers.drop(items, dialog, write, true);
-      else void transfers.paste(files, caption, dialog, write);
+      const sent = hasFolder
+        ? transfers.drop(items, dialog, message, true)
+        : transfers.paste(files, caption, dialog, message);
+      void sent.finally(() => opening.abort());
     });
   });
 }
 
 const storedBatch = (name: string): string => `kept ${name}`;
-
-const writeInto =
-  (input: HTMLTextAreaElement): Write =>
-  (text, erased) =>
-    void ovService.insertAtCursor(input, text, erased);
 
 /** Copies the items, because they can only be read while the event is handled. */
 const filesIn = (data: DataTransfer): DataTransferItem[] =>

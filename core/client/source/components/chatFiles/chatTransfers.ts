@@ -23,7 +23,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { endResultWait } from "../../ui/keyboardFocus.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
-import { filePreview, picturePreview, type Write, withOwnName } from "./previews.ts";
+import { filePreview, type Message, picturePreview, withOwnName } from "./previews.ts";
 import { type Chosen, createBundleSender } from "./sendTogether.ts";
 
 const { msgType } = CMD;
@@ -105,15 +105,15 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
   async function drop(
     items: DataTransferItem[],
     dialog: string,
-    write: Write,
+    message: Message,
     hasPreview = Boolean(ovConst.ClientSettings.PreviewDropFile),
   ): Promise<void> {
     const files = items.flatMap((item) => item.getAsFile() ?? []);
     const [first] = files;
     if (first && items.length === 1 && !items[0]?.webkitGetAsEntry()?.isDirectory) {
       const isPicture = hasPreview && pictures.includes(first.type || "-");
-      if (isPicture && first.size < maxPictureBytes) return sendPicture(first, "", dialog, write);
-      if (hasPreview && !(await filePreview([first.name], dialog, { write }))) return;
+      if (isPicture && first.size < maxPictureBytes) return sendPicture(first, "", dialog, message);
+      if (hasPreview && !(await filePreview([first.name], dialog, message))) return;
       return send(files, isPicture ? msgType.IMAGE_NEW : msgType.FILE_NEW, dialog, "n_file_drag");
     }
     const paths = await Promise.all(files.map((file) => orvaneHost.pathForFile(file)));
@@ -122,7 +122,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     if (hasPreview) {
       if (!("source" in chosen)) chosen = await collectPlaces(root, chosen.places, new AbortController().signal);
       const names = chosen.files.map(({ Name }) => Name);
-      if (!(await filePreview(names, dialog, { folders: chosen.folders.length, write }))) return;
+      if (!(await filePreview(names, dialog, message, { folders: chosen.folders.length }))) return;
     }
     void sendTogether(chosen, prepareTarget(dialog));
   }
@@ -131,19 +131,19 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
    * Sends pasted files. Copied table cells come as a picture and as text; the text is inserted if the user rejects the
    * picture.
    */
-  async function paste(files: File[], caption: string, dialog: string, write: Write): Promise<void> {
+  async function paste(files: File[], caption: string, dialog: string, message: Message): Promise<void> {
     const [first] = files;
     const isPicture = files.length === 1 && first !== undefined && pictures.includes(first.type || "-");
-    if (isPicture && first.size < maxPictureBytes) return sendPicture(first, caption, dialog, write);
+    if (isPicture && first.size < maxPictureBytes) return sendPicture(first, caption, dialog, message);
     const names = files.map(({ name }) => name);
-    if (await filePreview(names, dialog, { write })) send(files, msgType.FILE_NEW, dialog, "n_file_ctrlc");
+    if (await filePreview(names, dialog, message)) send(files, msgType.FILE_NEW, dialog, "n_file_ctrlc");
   }
 
-  async function sendPicture(source: File, Desc: string, dialog: string, write: Write): Promise<void> {
-    const resolution = await picturePreview(source, dialog, write);
+  async function sendPicture(source: File, Desc: string, dialog: string, message: Message): Promise<void> {
+    const resolution = await picturePreview(source, dialog, message);
     if (!resolution) {
       // Inserting an empty text would delete the selected one.
-      if (Desc && root.GetChatTypeID() === dialog) write(Desc);
+      if (Desc && root.GetChatTypeID() === dialog) ovService.insertAtCursor(message.field, Desc);
       return;
     }
     const Type = Desc ? msgType.EXCEL_NEW : msgType.IMAGE_NEW;

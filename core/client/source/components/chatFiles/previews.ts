@@ -20,84 +20,70 @@ interface Wording {
 }
 const sendWording = (title: 649 | 710): Wording => ({ title: ovService.Lang(title), confirm: ovService.Lang(19) });
 
-/**
- * Inserts text into the message, in place of the selection and the last `erased` characters before it. The previews
- * have no text field, so text that is typed there goes into the message.
- */
-export type Write = (text: string, erased?: number) => void;
-
-function suppress(event: Event): void {
-  event.preventDefault();
-  event.stopImmediatePropagation();
+/** The message that the user was writing when they chose the files: its field, and the text in it at that time. */
+export interface Message {
+  field: HTMLTextAreaElement;
+  before: string;
 }
 
-function withTyping<T>(write: Write, show: () => Promise<T>): Promise<T> {
-  let typed: string | undefined;
-  const onKeydown = (event: KeyboardEvent) => {
-    const { key, ctrlKey, target } = event;
-    // Text that is begun before the preview is there continues over it.
-    const isInField = (target as Element).matches("input, textarea");
-    if (key === "Backspace" && typed) {
-      const kept = typed.replace(ctrlKey ? /\S*\s*$/ : /.$/, "");
-      if (!isInField) write("", typed.length - kept.length);
-      typed = kept;
-      // A space before any other text presses the focused button.
-    } else if (isTextKey(event) && (isInField || key !== " " || typed !== undefined)) {
-      typed = (typed ?? "") + key;
-      if (!isInField) write(key);
-    } else return;
-    if (!isInField) suppress(event);
-  };
-  // Impatient users paste again. The second preview would send the same once more. One that fades out is answered.
-  const onPaste = (event: ClipboardEvent) => {
-    const isAnswered = document.querySelector("vaadin-confirm-dialog:not([opened])") !== null;
-    if (event.clipboardData?.files.length && !isAnswered) suppress(event);
-  };
-  const closing = new AbortController();
-  const options = { capture: true, signal: closing.signal };
-  addEventListener("keydown", onKeydown, options);
-  addEventListener("paste", onPaste, options);
-  return show().finally(() => closing.abort());
+/** The previews have no text field, so text that is typed there goes into the message. */
+function typeInto({ field, before }: Message, event: KeyboardEvent): void {
+  const { key, ctrlKey } = event;
+  const target = event.target as Element;
+  if (!target.closest("vaadin-confirm-dialog[opened]")) return;
+  // No message begins with a space, and the user only gets to "Cancel" on purpose.
+  const pressesButton = key === " " && (!field.value || target.matches("[slot=cancel-button]"));
+  if (key === "Backspace" && field.value !== before) {
+    const head = field.value.slice(0, field.selectionStart);
+    const kept = ctrlKey ? head.trimEnd().replace(/(?<!\S)\S+$/, "") : head.replace(/.$/su, "");
+    ovService.insertAtCursor(field, "", head.length - kept.length);
+  } else if (isTextKey(event) && !pressesButton) ovService.insertAtCursor(field, key);
+  else return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
 }
 
 /**
  * Shows the picture. If the user confirms, returns its size ("640x480"), or "-" if that is unknown. `target` is the
  * dialog or page for which it was chosen (`GetChatTypeID`).
  */
-export function picturePreview(
+export async function picturePreview(
   file: File,
   target: string,
-  write: Write,
+  message: Message,
   wording = sendWording(649),
 ): Promise<string | undefined> {
-  const address = URL.createObjectURL(file);
-  const show = async () => {
-    const picture = new Image();
-    picture.src = address;
-    picture.className = "ov-preview-picture";
-    // A picture that can't be shown can still be sent.
-    await picture.decode().catch(() => {});
-    const { naturalWidth, naturalHeight } = picture;
-    const isConfirmed = await confirmSending(target, wording, html`${picture}`);
-    return isConfirmed ? (naturalWidth ? `${naturalWidth}x${naturalHeight}` : "-") : undefined;
-  };
-  return withTyping(write, show).finally(() => URL.revokeObjectURL(address));
+  const picture = new Image();
+  picture.src = URL.createObjectURL(file);
+  picture.className = "ov-preview-picture";
+  // A picture that can't be shown can still be sent.
+  await picture.decode().catch(() => {});
+  const isConfirmed = await confirmSending(target, message, wording, html`${picture}`);
+  URL.revokeObjectURL(picture.src);
+  const { naturalWidth, naturalHeight } = picture;
+  return isConfirmed ? (naturalWidth ? `${naturalWidth}x${naturalHeight}` : "-") : undefined;
 }
 
 export function filePreview(
   files: readonly string[],
   target: string,
-  { folders = 0, write, wording = sendWording(710) }: { folders?: number; write: Write; wording?: Wording },
+  message: Message,
+  { folders = 0, wording = sendWording(710) }: { folders?: number; wording?: Wording } = {},
 ): Promise<boolean> {
   const more = Math.max(0, files.length - maxShownFiles) + folders;
   const rows = files.slice(0, maxShownFiles).map((name) => html`<li class="ov-cut">${icon("file-o")} ${name}</li>`);
-  const message = html`<ul class="ov-preview-files">${rows}</ul>
+  const list = html`<ul class="ov-preview-files">${rows}</ul>
       ${more ? ovService.myReplaceFormated(ovService.Lang(1002), { n: more }) : ""}`;
-  return withTyping(write, () => confirmSending(target, wording, message));
+  return confirmSending(target, message, wording, list);
 }
 
-/** Asks whether to send what the message shows. Opening another dialog means no: its name would be above the question. */
-async function confirmSending(target: string, wording: Wording, message: ReturnType<typeof html>): Promise<boolean> {
+/** Asks whether to send what is shown. Opening another dialog means no: its name would be above the question. */
+async function confirmSending(
+  target: string,
+  message: Message,
+  wording: Wording,
+  shown: ReturnType<typeof html>,
+): Promise<boolean> {
   const { root } = ovComponents;
   const hasLeft = () => root.GetChatTypeID() !== target;
   const closing = new AbortController();
@@ -106,12 +92,15 @@ async function confirmSending(target: string, wording: Wording, message: ReturnT
   // A click on a notification of the same dialog has focused its input, but Enter still answers the question.
   const sendButton = "vaadin-confirm-dialog[opened] [slot=confirm-button]";
   root.$on("focusToEnterChat", () => document.querySelector<HTMLElement>(sendButton)?.focus(), { signal });
+  addEventListener("keydown", (event) => typeInto(message, event), { capture: true, signal });
   // After a drop, the window from which the files were dragged is in front.
   tellHost(CMD.ce_show_on_top, false, false, true);
-  // Reading the files takes a while, in which the user may have opened another dialog. If they have only begun to write,
-  // a card in place of the question would look as if the files were being sent.
-  const ask = () => askConfirmation({ ...wording, message, cancel: words.cancel, signal });
-  const isConfirmed = !hasLeft() && (await runAsResult(ask));
+  const ask = () => askConfirmation({ ...wording, message: shown, cancel: words.cancel, signal });
+  // Reading the files takes a while. If the user has only gone on with the message, a card in place of the question
+  // would look as if the files were being sent. Text for another field must not end up in the message.
+  const { activeElement } = document;
+  const isWritingElsewhere = activeElement !== message.field && activeElement?.matches("input, textarea, iframe");
+  const isConfirmed = !hasLeft() && (await (isWritingElsewhere ? ask() : runAsResult(ask)));
   if (!isConfirmed && hasLeft()) toast(text("transfer.left"));
   closing.abort();
   return isConfirmed;

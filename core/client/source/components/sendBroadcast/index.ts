@@ -97,20 +97,21 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     event.preventDefault();
     const area = event.currentTarget as HTMLTextAreaElement;
     const caption = event.clipboardData?.getData("text/plain") ?? "";
-    const insert = (text: string, erased = 0) => void ovService.insertAtCursor(area, text, erased);
+    const message = { field: area, before: area.value };
     const wording = { title: ovService.Lang(641), confirm: words.ok };
     const isPicture = pasted.length === 1 && first.type.startsWith("image/");
     const target = root.GetChatTypeID();
     const isConfirmed = isPicture
-      ? await picturePreview(first, target, insert, wording)
+      ? await picturePreview(first, target, message, wording)
       : await filePreview(
           pasted.map(({ name }) => name),
           target,
-          { write: insert, wording },
+          message,
+          { wording },
         );
     if (isConfirmed) void upload(isPicture ? Promise.all([withOwnName(first)]) : pasted);
     // Copied spreadsheet cells contain a picture and their text.
-    else if (caption) insert(caption);
+    else if (caption) ovService.insertAtCursor(area, caption);
   }
 
   function send(): void {

@@ -37,7 +37,7 @@ function insertAtCursor(field: TextField, text: string, erased = 0): number {
     // With "insertText", each line takes longer than the one before: a minute for a few thousand lines.
     document.execCommand("insertHTML", false, escapeMarkup(text));
   } else {
-    field.setRangeText(text, Math.max(0, (field.selectionStart ?? end) - erased), end - lengthAfter, "end");
+    field.setRangeText(text, (field.selectionStart ?? end) - erased, end - lengthAfter, "end");
     field.dispatchEvent(new Event("input"));
   }
   setCaretPosition(field, field.value.length - lengthAfter);
