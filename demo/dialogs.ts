@@ -218,5 +218,7 @@ export function shownText({ type, text }: Pick<Message, "type" | "text">): strin
   }
 }
 
-/** Returns the beginning of a message for the list of dialogs. */
-export const previewOf = (message: Pick<Message, "type" | "text">): string => shownText(message).slice(0, 50);
+/** Returns the beginning of a message for the list of dialogs: of a reply its own text, and otherwise the raw body. */
+export function previewOf(message: Pick<Message, "type" | "text">): string {
+  return (message.type === CMD.msgType.REPLY ? shownText(message) : message.text).slice(0, 50);
+}
