@@ -136,7 +136,7 @@ export const conversations: Talk[] = [
         ]),
       ],
       ["1d 16:25", "taras", "Вівторок мій.", { reactions: { [hundred]: ["boris", "andrii"] } }],
-      ["95m", "samuel", "Tonight from 20:00 the file server restarts. It takes ten minutes; save your work before."],
+      ["95m", "samuel", "Tomorrow at 20:00 the file server restarts. It takes ten minutes; save your work before."],
       ["40m", "ingrid", "And there is cake in the kitchen. Zofia has been with us for five years today!"],
     ],
   },

@@ -61,9 +61,9 @@ export const replies: Reply[] = [
   },
   {
     on: /\b(meet|meeting|tomorrow|today|when)\b|зустріч|встреч|нарад|совещан|завтра|сьогодні|сегодня|коли|когда/i,
-    en: ["Tomorrow at ten works for me. Shall I book the meeting room?", "I'm free after three today."],
-    uk: ["Завтра о десятій мені зручно. Забронювати кімнату?", "Сьогодні після третьої я вільна."],
-    ru: ["Завтра в десять мне удобно. Забронировать переговорную?", "Сегодня после трёх я свободна."],
+    en: ["Tomorrow at ten works for me. Shall I book the meeting room?", "I'm free in half an hour."],
+    uk: ["Завтра о десятій мені зручно. Забронювати кімнату?", "За пів години я вільна."],
+    ru: ["Завтра в десять мне удобно. Забронировать переговорную?", "Через полчаса я свободна."],
   },
   {
     on: /\border\b|замовл|заказ/i,
