@@ -41,8 +41,11 @@ function licencesOfBundled(): string {
     .sort()
     .map((folder) => {
       const { name, version, license } = readJson(join(folder, "package.json"));
-      const file = readdirSync(join(root, folder)).find((entry) => /licen[cs]e/i.test(entry));
-      return `${name} ${version} (${license})\n\n${file ? readFileSync(join(root, folder, file), "utf8") : ""}`;
+      // Also finds those of what a package contains, such as fonts.
+      const texts = readdirSync(join(root, folder), { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile() && /licen[cs]e/i.test(entry.name))
+        .map((entry) => readFileSync(join(entry.parentPath, entry.name), "utf8"));
+      return [`${name} ${version} (${license})`, ...texts].join("\n\n");
     })
     .join(`\n${"-".repeat(80)}\n`);
 }
