@@ -31,6 +31,8 @@ for (const [path, { dev }] of Object.entries<{ dev?: boolean }>(readJson("packag
   if (path && !dev) cpSync(join(root, path), join(app, path), { recursive: true });
 }
 writeFileSync(join(app, "licences.txt"), licencesOfBundled());
+// The package of the MP3 encoder doesn't contain the text of its licence.
+cpSync(join(root, "scripts/lgpl-3.0.txt"), join(app, "lgpl-3.0.txt"));
 console.log(`${relative(root, app)}: Orvane ${version}.${buildNumber}; start it with: npx electron release/app`);
 
 /** Returns the licences of the packages inside the scripts and styles. All others keep their own folder and licence. */
