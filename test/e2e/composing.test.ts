@@ -5,11 +5,12 @@ import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
-import { ANN, attach, BORIS, choose, errorCard, holds, input, message, open } from "./fixtures/talk.ts";
+import { ANN, attach, BORIS, choose, errorCard, holds, input, message, open, write } from "./fixtures/talk.ts";
 
 test("inserts phrases, emoji and code at the caret", async (t) => {
   await using server = await startServer();
   server.say("boris", "ann", "Hello!");
+  server.say("ann", "boris", "Слово");
   await using ann = await startClient({ server });
   await logIn(ann, "ann");
   await open(ann, BORIS);
@@ -52,12 +53,14 @@ test("inserts phrases, emoji and code at the caret", async (t) => {
   });
 
   await step(t, "undoes a conversion to the other keyboard layout", async () => {
-    await input(ann).fill("Слово");
+    // The text wasn't typed since the dialog was opened, like that of a stored draft.
+    await choose(ann, message(ann, "Слово"), "Modify message");
+    await holds(ann, "Слово");
     await keyboard.press("F8");
     await holds(ann, "Ckjdj");
     await keyboard.press("Control+z");
-    await keyboard.type("!");
-    await holds(ann, "Слово!");
+    await write(ann, "!");
+    await message(ann, "Слово!").waitFor();
   });
 
   await step(t, "sends a very long line without blocking the window", async () => {

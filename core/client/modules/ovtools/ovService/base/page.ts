@@ -34,6 +34,8 @@ function insertAtCursor(field: TextField, text: string, erased = 0): number {
   const end = field.value.length;
   const lengthAfter = end - (field.selectionEnd ?? end);
   if (document.activeElement === field) {
+    // Scripted changes don't raise this event, but the undo history needs it to know the text before them.
+    field.dispatchEvent(new InputEvent("beforeinput", { data: text }));
     // With "insertText", each line takes longer than the one before: a minute for a few thousand lines.
     document.execCommand("insertHTML", false, escapeMarkup(text));
   } else {
