@@ -6,13 +6,16 @@ import { coverKeyboard, isAwaiting, isKeyboardCovered, isUserInitiated } from ".
 import { focusOnNextTab } from "./nextTab.ts";
 import { isUserActive, whenPointerIdle } from "./userActivity.ts";
 
-/** Whether a window over the page is open: the next keystroke is for its fields, and may belong to a password. */
-export function isPageCovered(): boolean {
+/** Returns the window over the page, if any: the top one, which was opened last. */
+export function coveringWindow(): Element | undefined {
   // Runs for each keystroke and each message, so it doesn't search the whole page.
-  return [...(globalThis.document?.body.children ?? [])].some(
+  return [...(globalThis.document?.body.children ?? [])].findLast(
     (window) => window.matches(".ov-window:not(.ov-free-window)") && (window as Element & { opened: boolean }).opened,
   );
 }
+
+/** Whether a window over the page is open: the next keystroke is for its fields, and may belong to a password. */
+export const isPageCovered = (): boolean => coveringWindow() !== undefined;
 
 /** Whether the window over the page with this ID is open. */
 export const isWindowOpen = (id: string): boolean => document.getElementById(id)?.matches("body > .ov-window") ?? false;

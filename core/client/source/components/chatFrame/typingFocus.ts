@@ -1,7 +1,7 @@
 import { isMediaFullscreen } from "../../service/userAttention.ts";
 import { isTypingRedirectAllowed } from "../../ui/keyboardFocus.ts";
 import { closeMenu } from "../../ui/overlays.ts";
-import { isPageCovered } from "../../ui/unsolicited.ts";
+import { coveringWindow } from "../../ui/unsolicited.ts";
 import { isEditKey, isTextKey } from "../../ui/userActivity.ts";
 import type { Conversation } from "./openDialog.ts";
 
@@ -14,8 +14,6 @@ const callControls = ".floating-cpanel-host, .ov-media-window";
  */
 const idleElements = `body, .ov-window, :is(#ChatWrapper, .ov-window, ${callControls}) :not(${writable}, option),
   :is(vaadin-context-menu, vaadin-confirm-dialog):not([opened]) *`;
-/** Windows that cover the page. The last one is on top. */
-const coveringWindows = ".ov-window[opened]:not(.ov-free-window)";
 /** Text fields of pages that replace the conversation, such as a new broadcast. */
 const pageText = "main > :not([hidden]) > .ov-page textarea";
 /**
@@ -33,9 +31,8 @@ export function keepTypingFocus(conversation: Conversation): void {
 
   function textInView(): HTMLTextAreaElement | undefined {
     if (isMediaFullscreen() || !isTypingRedirectAllowed()) return undefined;
-    if (isPageCovered()) {
-      return [...document.querySelectorAll(coveringWindows)].at(-1)?.querySelector("textarea") ?? undefined;
-    }
+    const window = coveringWindow();
+    if (window) return window.querySelector("textarea") ?? undefined;
     const other = document.querySelector<HTMLTextAreaElement>(pageText);
     return other ?? (conversation.isVisible ? input : undefined);
   }
