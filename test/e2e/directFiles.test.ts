@@ -40,8 +40,12 @@ test("accepts only the offer that the user has seen", async () => {
   await card(boris, "Files receiving request").waitFor();
   olena.send(CMD.cs_files_transfer_request_abort, { UIN: server.uin("boris") });
   await card(boris, "Files receiving request").waitFor({ state: "detached" });
-  offer("song.mp3");
+  const beginning = "a long name ".repeat(9);
+  offer(`${beginning}song.mp3`);
   await seeOffer(boris);
+  const name = boris.page.locator(".ov-offer li > .ov-cut");
+  await name.hover();
+  await boris.page.locator("[title$='song.mp3']").waitFor();
   // The click comes before the second offer is drawn.
   await boris.page.evaluate(() => {
     const once = new AbortController();
@@ -52,8 +56,11 @@ test("accepts only the offer that the user has seen", async () => {
     };
     root.$on("directReceiveChanged", click, { signal: once.signal });
   });
-  offer("other.exe");
+  offer(`${beginning}other.exe`);
   await boris.page.locator(".ov-offer").getByText("other.exe").waitFor();
+  // The pointer is still on the name, whose end is cut off.
+  await name.hover({ position: { x: 9, y: 9 } });
+  await boris.page.locator("[title$='other.exe']").waitFor();
   await boris.page.getByRole("button", { name: "Accept" }).click();
   await olena.next(CMD.sc_files_transfer_accept);
   await olena.close();
