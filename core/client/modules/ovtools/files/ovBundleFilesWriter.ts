@@ -215,7 +215,7 @@ function crumbs(folder: string, caption: string): Markup {
 
 function folderRow(path: string): Markup {
   return markup`<button type="button" class="bundleFilesDir bundleFilesRow" dirpath="${path}"><i
-    class="fa fa-folder-o"></i><span class="bundleFilesName">${displayName(lastPart(path))}</span><i
+    class="fa fa-folder-o"></i><span class="ov-cut bundleFilesName">${displayName(lastPart(path))}</span><i
     class="fa fa-angle-right"></i></button>`;
 }
 
@@ -223,15 +223,15 @@ function fileRow(file: BundledFile, { uin, nick }: OpenBundle["author"]): Markup
   const { Name, Path, Size, Hash, LastWriteTimeUTC, Failed } = file;
   const path = Path ? `${Path}/${Name}` : Name;
   if (!isSafeRelPath(path)) {
-    return markup`<div class="bundleFilesRow"><i class="fa fa-ban"></i><span class="bundleFilesName red">${displayName(Name)}</span></div>`;
+    return markup`<div class="bundleFilesRow"><i class="fa fa-ban"></i><span class="ov-cut bundleFilesName red">${displayName(Name)}</span></div>`;
   }
   const size = markup`<span class="bundleFilesSize">${ovService.formatFileSize(Size)}</span>`;
   if (!Hash || Failed) {
-    return markup`<div class="bundleFilesRow"><i class="fa fa-file-o"></i><span class="bundleFilesName${
+    return markup`<div class="bundleFilesRow"><i class="fa fa-file-o"></i><span class="ov-cut bundleFilesName${
       Failed && " red"
     }">${displayName(Name)}</span>${size}</div>`;
   }
-  return markup`<div class="bundleFilesRow"><i class="fa fa-file-o"></i><a class="bundleFilesName openOrDownloadFile" role="button" tabindex="0"
+  return markup`<div class="bundleFilesRow"><i class="fa fa-file-o"></i><a class="ov-cut bundleFilesName openOrDownloadFile" role="button" tabindex="0"
     hash="${Hash}" filepath="${path}" filedt="${LastWriteTimeUTC}" filesize="${Size}" nick="${nick}" uin="${uin}">${displayName(Name)}</a>${size}<i
     class="fa fa-download downloadFile" title="${ovService.Lang(573)}"></i></div>`;
 }

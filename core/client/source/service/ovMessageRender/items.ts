@@ -50,7 +50,7 @@ export function drawTime({ date, time }: Pick<Post, "date" | "time">): Markup {
 
 export function drawHeader({ uin, name, badge }: Post): Markup {
   return markup`<div class="grayBorderTop"><div class="messageUserName" uin="${uin}">${personPicture({ uin, name })}<span
-    class="_messageUserName finger" uin="${uin}" style="--msg-name-user-color: ${colorOf(uin)}">${personName(name)}</span>${
+    class="_messageUserName ov-cut finger" uin="${uin}" style="--msg-name-user-color: ${colorOf(uin)}">${personName(name)}</span>${
       badge && markup`<span class="msgCircle msgBadge-${badge}"></span>`
     }</div></div>`;
 }
