@@ -366,6 +366,13 @@ test("raises the window for a signal, without foreign keystrokes", async (t) => 
     await mouse.move(-9, (await text.boundingBox())?.y ?? 0);
     await mouse.up();
     assert.match(await client.page.evaluate(() => String(getSelection())), /^[\w ]+$/);
+    // Beside the conversation is more text that can be selected.
+    const fact = client.page.locator(".ov-facts > li").first();
+    await text.hover({ position: { x: 80, y: 9 } });
+    await mouse.down();
+    await fact.hover();
+    await mouse.up();
+    assert.equal(await fact.evaluate((fact) => getSelection()?.containsNode(fact, true)), false);
   });
 });
 
