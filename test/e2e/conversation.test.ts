@@ -103,6 +103,10 @@ test("syncs marks, replies, edits, reactions and deletions of two people", async
     await asked.click({ button: "right" });
     await ann.page.locator(".ov-menu-reactions [value='1F44D']").click();
     await handled;
+    assert.ok(await heart.isVisible());
+    await input(boris).hover();
+    await changed.locator(".emjBlock [code='1F44D']").waitFor();
+    for (const place of [changed, changed.locator(".emjPlusWrap")]) await place.hover();
     await heart.click();
     await asked.locator(".emjBlock [code='2764']").waitFor();
     for (const { page } of [ann, boris]) await page.locator(".emjBlock.mine .emjClick").click();

@@ -68,7 +68,7 @@ export function deletedMessage(
   return index ? { index, node: findNode(frame, message, index) } : undefined;
 }
 
-/** Draws the reactions. While the user is choosing one from the list, calls `redraw` after the pointer has left. */
+/** Draws the reactions, or calls `redraw` after the pointer has left if the list to choose one from is open. */
 export function changeReactions(
   frame: MessageFrame,
   message: ChatMessageRecord,
@@ -77,9 +77,10 @@ export function changeReactions(
 ): void {
   const change = readReaction(message.Msg);
   const place = change && findNode(frame, message, change.Idx)?.querySelector<HTMLElement>(".emjPlace");
-  if (place?.querySelector(".emjAllSmiles:hover") && !ovService.IM(authorOf(message))) {
-    place.onpointerleave = redraw;
-  } else if (place) place.outerHTML = drawReactions(change.Reactions, context).text;
+  if (!place) return;
+  const isOpen = place.querySelector(".emjAllSmiles")?.checkVisibility({ visibilityProperty: true });
+  if (isOpen && !ovService.IM(authorOf(message))) place.onpointerleave = redraw;
+  else place.outerHTML = drawReactions(change.Reactions, context).text;
 }
 
 /**
