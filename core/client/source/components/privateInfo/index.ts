@@ -72,9 +72,12 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
       CMD.cs_get_remote_uin_current_time,
       ovConst.SessionID,
       uin,
-      // For a person who has just gone offline no answer comes. Then the next one arrives here, and names its person.
-      ({ UIN = uin, DateTime }) => {
-        if (DateTime && card?.uin === UIN) card.ahead = wireDate(DateTime, false).getTime() - Date.now();
+      // For a person who has just gone offline no answer comes, and the next person's answer arrives here. If it doesn't
+      // name that person, no later card may show it.
+      ({ UIN, DateTime }) => {
+        const answered = UIN === undefined ? shown : card;
+        if (DateTime && answered?.uin === (UIN ?? uin))
+          answered.ahead = wireDate(DateTime, false).getTime() - Date.now();
         draw();
       },
     ]);
