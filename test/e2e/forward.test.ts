@@ -82,4 +82,15 @@ test("forwards a message with the draft as its comment, without losing it", asyn
   await ann.page.keyboard.press("Enter");
   await selected.waitFor();
   assert.match(await selected.innerText(), RegExp(BORIS));
+
+  // Names entered while the server is slow are all selected. Until then, Ctrl+Enter sends nothing.
+  const answer = Promise.withResolvers<void>();
+  server.delay(CMD.cs_find_users, () => answer.promise);
+  for (const name of ["бонд", "коваль"]) {
+    await ann.page.keyboard.type(name);
+    await ann.page.keyboard.press("Enter");
+  }
+  await ann.page.keyboard.press("Control+Enter");
+  answer.resolve();
+  await selected.nth(2).waitFor();
 });

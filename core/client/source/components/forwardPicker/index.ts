@@ -45,7 +45,7 @@ const commentDraftKey = ({ dialog, index }: ForwardRequest) => `${dialog}-forwar
 
 /** The window to choose where a message is forwarded to. */
 export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
-  const findUsers = userSearch(root, maxFound, () => isEntered);
+  const findUsers = userSearch(root, maxFound);
   const search = document.createElement("vaadin-text-field");
   const comment = document.createElement("textarea");
   const list = new LongList<Target>(rowHeight, row, ({ id }) => id);
@@ -56,38 +56,47 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   let searchedText = "";
   /** The search text whose results are listed. Keys don't select results of another text. */
   let listedText = "";
-  /** Whether the user has pressed Enter before the results, which then select the only person of that name. */
-  let isEntered = false;
+  /** The last name that was entered before its results, until the server answers. */
+  let enteredName = "";
   let searchTimer: ReturnType<typeof setTimeout> | undefined;
 
-  /** Selected targets stay visible during another search. */
   function fill(targets: Target[]): void {
     listedText = searchedText;
+    show(targets);
+  }
+
+  /** Selected targets stay visible during another search. */
+  function show(targets: readonly Target[]): void {
     const others = targets.filter(({ id }) => !chosen.has(id));
     active = others.length ? chosen.size : 0;
     list.items = [...chosen.values(), ...others];
     list.element.scrollTop = 0;
     draw();
-    if (!isEntered) return;
-    isEntered = false;
-    // Without having seen the list, the user can't mean a conference, a person whose department contains the text, or
-    // one of several with such a name.
-    const [named, other] = list.items.filter(({ isConference, name }) => !isConference && fitsName(name, listedText));
-    if (named && !other) choose(list.items.indexOf(named));
   }
 
-  function choose(index: number): void {
-    active = index;
-    const target = list.items[index];
-    if (target && !chosen.has(target.id)) toggle(target);
-    list.reveal(index);
+  /** Selects the person of this name when the server has found them. The user can go on with the next name. */
+  function enter(name: string): void {
+    const forwarded = request;
+    enteredName = name;
+    // Not the search of the list, which the next name replaces.
+    const findPerson = userSearch(root, maxFound, () => true);
+    findPerson(name, (users) => {
+      if (request !== forwarded) return;
+      // Answers arrive in order, so no earlier name is pending either.
+      if (enteredName === name) enteredName = "";
+      // Without having seen the list, the user can't mean a person whose department contains the text, or one of several
+      // with such a name.
+      const [named, other] = targetsAmong(users).filter((person) => fitsName(person.name, name));
+      if (!named || other || chosen.has(named.id)) return;
+      toggle(named);
+      show(list.items);
+    });
   }
 
   function find(): void {
     const wanted = search.value.trim();
     if (wanted === searchedText) return;
     searchedText = wanted;
-    isEntered = false;
     const isFound = ({ isConference, name }: Target) => isConference && searchKey(name).includes(searchKey(wanted));
     const own = ownDialogs(root).filter((target) => !wanted || isFound(target));
     if (!wanted || !mayForward.toPeople()) {
@@ -109,8 +118,9 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
       // The visible results may belong to an earlier text.
       const isListed = listedText === search.value.trim();
       find();
-      if (!isListed) isEntered = listedText !== searchedText;
-      else if (listedText) choose(active);
+      const target = list.items[active];
+      if (listedText !== searchedText) enter(searchedText);
+      else if (isListed && listedText && target && !chosen.has(target.id)) toggle(target);
       // The next name replaces this one.
       (search.inputElement as HTMLInputElement).select();
     }
@@ -216,7 +226,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
       tools: toolButton({ icon: "times", label: words.close, run: close }),
       body: html`<div
         class="ov-forward"
-        @keydown=${(event: KeyboardEvent) => event.key === "Enter" && event.ctrlKey && !isEntered && send()}
+        @keydown=${(event: KeyboardEvent) => event.key === "Enter" && event.ctrlKey && !enteredName && send()}
       >
         ${search} ${list.items.length ? list.element : listedText === searchedText ? emptyState("search", ovService.Lang(696)) : delayedLoadingState()} ${comment}
       </div>`,
@@ -233,7 +243,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     await drafts.whenLoaded(commentDraftKey(wanted));
     if (request !== wanted) return;
     searchedText = "";
-    isEntered = false;
+    enteredName = "";
     search.value = "";
     chosen.clear();
     const [written, draft] = [drafts.text(commentDraftKey(wanted)), drafts.text(wanted.dialog)];
