@@ -138,11 +138,8 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   root.$on("fillChatFrame", (_event, about) => open(currentDialog(root, ...about)));
   root.$on("removeFrameChat", (_event, [type, id]) => {
     const closed = `${type}-${id}`;
-    const isOpen = closed === dialog?.id;
-    const isWriting = isOpen && input.value !== "";
-    if (isOpen) open(undefined);
+    if (closed === dialog?.id) open(undefined);
     frames.remove(closed);
-    return isWriting;
   });
   root.$on("addOrUpdateConfDialogs", (_event, [{ UID, ConfName, ConfTopic }]) =>
     rename("UID", UID, ConfName, ConfTopic),

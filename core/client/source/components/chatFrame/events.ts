@@ -6,8 +6,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     /** Shows the current dialog. */
     fillChatFrame(title: string, topic: string, media?: MediaStatus): void;
-    /** Removes the messages of a closed dialog. Returns whether the user was writing there. */
-    removeFrameChat(type: DialogType, id: number): boolean;
+    /** Removes the messages of a closed dialog. */
+    removeFrameChat(type: DialogType, id: number): void;
     /** Sets the number of dialogs with unread messages. */
     setUniBadge(count: number): void;
     /**

@@ -54,7 +54,7 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
   let recording: PageFile | undefined;
   let name = "";
   let stopped: Promise<void> | undefined;
-  let lastTarget: Target | undefined;
+  let lastTarget = getTarget();
   let player: TemplateResult | undefined;
   let address = "";
   let seconds = 0;
@@ -201,7 +201,8 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
     draw();
     void persist();
   };
-  root.$on("setChatViewAndTools", () => queueMicrotask(onDialogChange), { signal: closing.signal });
+  root.$on("fillChatFrame", () => queueMicrotask(onDialogChange), { signal: closing.signal });
+  root.$on("removeFrameChat", () => queueMicrotask(draw), { signal: closing.signal });
   root.$on("keepRecording", () => stop(0), { signal: closing.signal });
   // What the user says in a call isn't part of the message.
   const stopListening = ovMediaSession.onChange((now) => now?.phase === ovMediaSession.PHASE.ACTIVE && void stop(0));
