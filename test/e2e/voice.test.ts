@@ -96,6 +96,14 @@ test("sends a recording to nobody else if its conference is closed", async () =>
   });
   server.push("ann", CMD.sc_kill_txt_ch, { UID });
   await ann.page.getByText('The conference "Team" was closed').waitFor();
-  await box.getByText("Stop recording").click();
+  // The end of the session stops the recording behind the error, and the user gets it back at the next login.
+  server.push("ann", CMD.sc_error, { ErrNum: 15, Params: ["1"] });
   await box.getByText("Open a dialogue to send it").waitFor();
+  await ann.page.evaluate(() => ovComponents.root.$broadcast("keepRecording")); // resolves when it is on disk
+  const left = ann.page.waitForEvent("load");
+  await ann.page.getByRole("alertdialog").getByRole("button", { name: "Close" }).click();
+  await left;
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  await ann.page.getByRole("button", { name: "Try again" }).waitFor();
 });

@@ -146,8 +146,9 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       showRefusal(code, text, params, isAwaited);
       return;
     }
-    // Otherwise the microphone would stay open behind the error.
+    // Otherwise calls and voice messages would keep the microphone open behind the error.
     root.$broadcast("stopCurrentCall");
+    root.$broadcast("keepRecording");
     session.change("out");
     // Removes the notice that the connection is being restored.
     if (isReconnect) root.$broadcast("hideAllErrors");
