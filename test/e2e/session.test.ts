@@ -136,16 +136,21 @@ test("shows no dialogs or drafts of the old server after a reinstallation", asyn
   assert.deepEqual(await messages(client).locator(".messageText").allInnerTexts(), ["Who are you?", "Ann"]);
 });
 
-test("stops reconnecting if the server has blocked the account", async () => {
+test("stops reconnecting if the account is blocked or deleted", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
-  await logIn(client, "ann");
-  await hurry(client);
-  server.refuse(CMD.cs_login, 15, [1]);
-  server.cut();
-  await client.page.getByText("the user UIN 1 is blocked").waitFor();
-  await client.page.getByRole("button", { name: "Close", exact: true }).click();
-  await client.page.locator("#passwordField input").waitFor();
+  for (const [error, reason] of [
+    [15, "the user UIN 1 is blocked"],
+    [17, "a user with this UIN (1) is not registered"],
+  ] as const) {
+    await logIn(client, "ann");
+    await hurry(client);
+    server.refuse(CMD.cs_login, error, [1]);
+    server.cut();
+    await client.page.getByText(reason).waitFor();
+    await client.page.getByRole("button", { name: "Close", exact: true }).click();
+    await client.page.locator("#passwordField input").waitFor();
+  }
 });
 
 test("notices a lost connection as soon as the network is back", async () => {

@@ -5,6 +5,7 @@ import { test } from "node:test";
 import AdmZip from "adm-zip";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
+import type { UpdatePackage } from "../../demo/webService.ts";
 import { homeFolder, startClient, startHost } from "./fixtures/client.ts";
 import { enter, hurry, loggedIn, logIn } from "./fixtures/session.ts";
 import { holds, message, OLENA, open } from "./fixtures/talk.ts";
@@ -33,14 +34,20 @@ test("offers a newer client, and downloads it on request", async () => {
 });
 
 test("returns to the login if an update is declined or fails", async () => {
-  await using server = await startServer({ updates: { "updatelinux.zip": { version: "2999.1.1", required: true } } });
+  const update: UpdatePackage = { version: "2999.1.1", required: true, archive: Buffer.from("a package") };
+  await using server = await startServer({ updates: { "updatelinux.zip": update } });
   await using client = await startClient({ server });
   const { page } = client;
+  mkdirSync(join(client.profile, "updates/updatelinux.zip"), { recursive: true });
   const question = page.getByRole("alertdialog").filter({ hasText: `127.0.0.1: ${server.port}` });
   await enter(client, "ann");
   await question.getByRole("button", { name: "Cancel" }).click();
   await enter(client, "ann");
   await question.getByRole("button", { name: "Update" }).click();
+  await page.getByText("Download file error: EISDIR").waitFor();
+  await page.getByRole("button", { name: "Close" }).click();
+  delete update.archive;
+  await enter(client, "ann");
   await page.getByText("versions are incompatible").waitFor();
   await page.getByRole("button", { name: "Close" }).click();
   await page.locator("#passwordField input").waitFor();

@@ -79,7 +79,6 @@ export function mainController(root: RootScope, { hub, connect, statistics }: Pa
       root.$broadcast("removeDialogFromList", [Number(uin), true]);
     } else {
       root.UNIT.ctrlServersManager.setAutoConnectInfo("", false, "");
-      root.$broadcast("showLogin");
     }
   }
 }

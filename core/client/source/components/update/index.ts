@@ -81,6 +81,9 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
       // Servers only tell the host their version.
       const versions = [root.clientSysInfo?.Ver ?? "?", "?"];
       root.$broadcast("ErrorMsg", [WrongServerVersion, ovService.Error(WrongServerVersion), versions, proceed]);
+    } else if (problem && !isWanted) {
+      // After a session the login form reloads the page, which would remove a toast.
+      root.$broadcast("ErrorMsg", ["client", problem, [], proceed]);
     } else {
       if (problem) root.$broadcast("shortErrorMsg", [problem]);
       proceed();
