@@ -11,7 +11,19 @@ import { until } from "../until.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
-import { attach, attachFiles, BORIS, card, confirm, holds, input, message, open, write } from "./fixtures/talk.ts";
+import {
+  attach,
+  attachFiles,
+  BORIS,
+  card,
+  choose,
+  confirm,
+  holds,
+  input,
+  message,
+  open,
+  write,
+} from "./fixtures/talk.ts";
 
 const sha1 = (content: Buffer) => createHash("sha1").update(content).digest("hex");
 
@@ -132,8 +144,8 @@ test("previews a pasted picture, and downloads it once for its reader", async (t
   await open(ann, "Борис");
   await open(boris, "Ann");
 
-  const paste = () =>
-    ann.page.evaluate(async () => {
+  const paste = (isWriting = true) =>
+    ann.page.evaluate(async (isWriting) => {
       const canvas = new OffscreenCanvas(640, 400);
       const paper = canvas.getContext("2d") as OffscreenCanvasRenderingContext2D;
       paper.fillStyle = "teal";
@@ -146,8 +158,8 @@ test("previews a pasted picture, and downloads it once for its reader", async (t
         field?.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
       }
       // The user begins to write before the picture is decoded.
-      field?.dispatchEvent(new KeyboardEvent("keydown", { key: "L", bubbles: true }));
-    });
+      if (isWriting) field?.dispatchEvent(new KeyboardEvent("keydown", { key: "L", bubbles: true }));
+    }, isWriting);
   const picture = boris.page.locator(".chatImage > img");
 
   await step(t, "keeps the selected text if the picture isn't sent", async () => {
@@ -189,8 +201,15 @@ test("previews a pasted picture, and downloads it once for its reader", async (t
   await step(t, "leaves the keyboard to a user who writes elsewhere", async () => {
     await ann.page.keyboard.press("Control+F");
     await ann.page.locator("#searchChatTextChatFrame input:focus").waitFor();
-    await paste();
+    await paste(false);
     await card(ann, "Sending image").waitFor();
+    // Keys over another question aren't for the message.
+    await choose(ann, message(ann, "How does it look?"), "Delete");
+    await previewButton.waitFor();
+    await ann.page.keyboard.type("no");
+    assert.equal(await input(ann).inputValue(), "");
+    await ann.page.keyboard.press("Escape");
+    await ann.page.getByRole("alertdialog").waitFor({ state: "detached" });
     await open(ann, "Олена");
     await card(ann, "Sending image").waitFor({ state: "detached" });
     await open(ann, "Борис");

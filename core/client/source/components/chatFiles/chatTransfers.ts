@@ -108,6 +108,8 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     message: Message,
     hasPreview = Boolean(ovConst.ClientSettings.PreviewDropFile),
   ): Promise<void> {
+    // If the drop left the focus in a search field, the preview would wait as a card.
+    if (hasPreview) root.$broadcast("focusToEnterChat");
     const files = items.flatMap((item) => item.getAsFile() ?? []);
     const [first] = files;
     if (first && items.length === 1 && !items[0]?.webkitGetAsEntry()?.isDirectory) {

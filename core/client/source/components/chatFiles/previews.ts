@@ -7,7 +7,7 @@ import { ovComponents } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { icon } from "../../ui/elements.ts";
-import { runAsResult } from "../../ui/keyboardFocus.ts";
+import { runAsResult, runUnsolicited } from "../../ui/keyboardFocus.ts";
 import { askConfirmation, toast } from "../../ui/overlays.ts";
 import { text, words } from "../../ui/texts.ts";
 import { isTextKey } from "../../ui/userActivity.ts";
@@ -26,11 +26,13 @@ export interface Message {
   before: string;
 }
 
+const openPreview = "vaadin-confirm-dialog[opened]:has(.ov-preview-picture, .ov-preview-files)";
+
 /** The previews have no text field, so text that is typed there goes into the message. */
 function typeInto({ field, before }: Message, event: KeyboardEvent): void {
   const { key, ctrlKey } = event;
   const target = event.target as Element;
-  if (!target.closest("vaadin-confirm-dialog[opened]")) return;
+  if (!target.closest(openPreview)) return;
   // No message begins with a space, and the user only gets to "Cancel" on purpose.
   const pressesButton = key === " " && (!field.value || target.matches("[slot=cancel-button]"));
   if (key === "Backspace" && field.value !== before) {
@@ -90,7 +92,7 @@ async function confirmSending(
   const { signal } = closing;
   root.$on("setChatViewAndTools", () => hasLeft() && closing.abort(), { signal });
   // A click on a notification of the same dialog has focused its input, but Enter still answers the question.
-  const sendButton = "vaadin-confirm-dialog[opened] [slot=confirm-button]";
+  const sendButton = `${openPreview} [slot=confirm-button]`;
   root.$on("focusToEnterChat", () => document.querySelector<HTMLElement>(sendButton)?.focus(), { signal });
   addEventListener("keydown", (event) => typeInto(message, event), { capture: true, signal });
   // After a drop, the window from which the files were dragged is in front.
@@ -100,7 +102,7 @@ async function confirmSending(
   // would look as if the files were being sent. Text for another field must not end up in the message.
   const { activeElement } = document;
   const isWritingElsewhere = activeElement !== message.field && activeElement?.matches("input, textarea, iframe");
-  const isConfirmed = !hasLeft() && (await (isWritingElsewhere ? ask() : runAsResult(ask)));
+  const isConfirmed = !hasLeft() && (await (isWritingElsewhere ? runUnsolicited : runAsResult)(ask));
   if (!isConfirmed && hasLeft()) toast(text("transfer.left"));
   closing.abort();
   return isConfirmed;
