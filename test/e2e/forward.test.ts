@@ -81,6 +81,8 @@ test("forwards a message with the draft as its comment, without losing it", asyn
   await ann.page.keyboard.type("бор");
   await ann.page.keyboard.press("Enter");
   await selected.waitFor();
+  // Pressing Enter again doesn't add the next result.
+  await ann.page.keyboard.press("Enter");
   assert.match(await selected.innerText(), RegExp(BORIS));
 
   // Names entered while the server is slow are all selected. Until then, Ctrl+Enter sends nothing.
@@ -93,4 +95,14 @@ test("forwards a message with the draft as its comment, without losing it", asyn
   await ann.page.keyboard.press("Control+Enter");
   answer.resolve();
   await selected.nth(2).waitFor();
+
+  // If the server doesn't answer, the user clears the name, and Ctrl+Enter works again.
+  const lost = server.lose(CMD.cs_find_users);
+  await ann.page.keyboard.type("xyz");
+  await ann.page.keyboard.press("Enter");
+  await lost;
+  await ann.page.keyboard.press("Backspace");
+  await picker.getByRole("option", { name: "Збори" }).waitFor();
+  await ann.page.keyboard.press("Control+Enter");
+  await picker.waitFor({ state: "detached" });
 });

@@ -15,6 +15,7 @@ import { PageWindow } from "../../ui/pageWindow.ts";
 import { conferencePicture, personPicture } from "../../ui/person.ts";
 import { fitsName, searchKey } from "../../ui/searchKey.ts";
 import { text, words } from "../../ui/texts.ts";
+import { whenPointerIdle } from "../../ui/userActivity.ts";
 import { userSearch } from "../search/findUsers.ts";
 import { mayForward, ownDialogs, type Target, targetsAmong } from "./targets.ts";
 
@@ -43,9 +44,14 @@ const rowHeight = 44;
  */
 const commentDraftKey = ({ dialog, index }: ForwardRequest) => `${dialog}-forward-${index}`;
 
+interface Search {
+  text: string;
+  /** Whether the user has pressed Enter before the results, which then select the only person of that name. */
+  isEntered: boolean;
+}
+
 /** The window to choose where a message is forwarded to. */
 export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
-  const findUsers = userSearch(root, maxFound);
   const search = document.createElement("vaadin-text-field");
   const comment = document.createElement("textarea");
   const list = new LongList<Target>(rowHeight, row, ({ id }) => id);
@@ -53,50 +59,41 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   let request: ForwardRequest | undefined;
   let dialog: PageWindow | undefined;
   let active = 0;
-  let searchedText = "";
+  let latest: Search = { text: "", isEntered: false };
   /** The search text whose results are listed. Keys don't select results of another text. */
   let listedText = "";
-  /** The last name that was entered before its results, until the server answers. */
-  let enteredName = "";
   let searchTimer: ReturnType<typeof setTimeout> | undefined;
+  const isSearching = () => listedText !== latest.text;
 
-  function fill(targets: Target[]): void {
-    listedText = searchedText;
-    show(targets);
+  function fill(targets: readonly Target[], next?: Target): void {
+    listedText = latest.text;
+    show(targets, next);
   }
 
-  /** Selected targets stay visible during another search. */
-  function show(targets: readonly Target[]): void {
-    const others = targets.filter(({ id }) => !chosen.has(id));
-    active = others.length ? chosen.size : 0;
-    list.items = [...chosen.values(), ...others];
+  /** Selected targets stay visible during another search. The keys go on at `next`. */
+  function show(targets: readonly Target[], next = targets.find(({ id }) => !chosen.has(id))): void {
+    list.items = [...chosen.values(), ...targets.filter(({ id }) => !chosen.has(id))];
+    const index = list.items.findIndex(({ id }) => id === next?.id);
+    active = Math.max(index, 0);
     list.element.scrollTop = 0;
     draw();
   }
 
-  /** Selects the person of this name when the server has found them. The user can go on with the next name. */
-  function enter(name: string): void {
-    const forwarded = request;
-    enteredName = name;
-    // Not the search of the list, which the next name replaces.
-    const findPerson = userSearch(root, maxFound, () => true);
-    findPerson(name, (users) => {
-      if (request !== forwarded) return;
-      // Answers arrive in order, so no earlier name is pending either.
-      if (enteredName === name) enteredName = "";
-      // Without having seen the list, the user can't mean a person whose department contains the text, or one of several
-      // with such a name.
-      const [named, other] = targetsAmong(users).filter((person) => fitsName(person.name, name));
-      if (!named || other || chosen.has(named.id)) return;
-      toggle(named);
-      show(list.items);
-    });
+  /** Selects and returns the person of an entered name. */
+  function choose({ text, isEntered }: Search, people: readonly Target[]): Target | undefined {
+    // Without having seen the list, the user can't mean a person whose department contains the text, or one of several
+    // with such a name.
+    const [named, other] = people.filter(({ name }) => isEntered && fitsName(name, text));
+    if (!named || other) return undefined;
+    if (!chosen.has(named.id)) toggle(named);
+    return named;
   }
 
   function find(): void {
     const wanted = search.value.trim();
-    if (wanted === searchedText) return;
-    searchedText = wanted;
+    if (wanted === latest.text) return;
+    const mine = { text: wanted, isEntered: false };
+    latest = mine;
     const isFound = ({ isConference, name }: Target) => isConference && searchKey(name).includes(searchKey(wanted));
     const own = ownDialogs(root).filter((target) => !wanted || isFound(target));
     if (!wanted || !mayForward.toPeople()) {
@@ -104,7 +101,22 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
       return;
     }
     draw();
-    findUsers(wanted, (users) => searchedText === wanted && fill([...own, ...targetsAmong(users)]));
+    const forwarded = request;
+    // With one `userSearch` for all, the next search would drop the result for an entered name.
+    const findUsers = userSearch(root, maxFound, () => true);
+    findUsers(wanted, (users) => {
+      if (request !== forwarded) return;
+      const people = targetsAmong(users);
+      // Selected at once, as the user may be about to click "Forward". The rows wait, so that none moves under a click.
+      const chosenAtOnce = choose(mine, people);
+      whenPointerIdle(() => {
+        if (request !== forwarded) return;
+        const named = chosenAtOnce ?? choose(mine, people);
+        // Pressing Enter again selects nobody else.
+        if (mine === latest) fill([...own, ...people], named);
+        else if (named) show(list.items, list.items[active]);
+      });
+    });
   }
   search.addEventListener("input", () => {
     clearTimeout(searchTimer);
@@ -119,7 +131,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
       const isListed = listedText === search.value.trim();
       find();
       const target = list.items[active];
-      if (listedText !== searchedText) enter(searchedText);
+      if (isSearching()) latest.isEntered = true;
       else if (isListed && listedText && target && !chosen.has(target.id)) toggle(target);
       // The next name replaces this one.
       (search.inputElement as HTMLInputElement).select();
@@ -226,9 +238,9 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
       tools: toolButton({ icon: "times", label: words.close, run: close }),
       body: html`<div
         class="ov-forward"
-        @keydown=${(event: KeyboardEvent) => event.key === "Enter" && event.ctrlKey && !enteredName && send()}
+        @keydown=${(event: KeyboardEvent) => event.key === "Enter" && event.ctrlKey && !(latest.isEntered && isSearching()) && send()}
       >
-        ${search} ${list.items.length ? list.element : listedText === searchedText ? emptyState("search", ovService.Lang(696)) : delayedLoadingState()} ${comment}
+        ${search} ${list.items.length ? list.element : isSearching() ? delayedLoadingState() : emptyState("search", ovService.Lang(696))} ${comment}
       </div>`,
       buttons: html`<vaadin-button theme="primary" ?disabled=${!chosen.size} @click=${send}>
         ${ovService.Lang(986)}${chosen.size > 1 ? ` (${chosen.size})` : ""}
@@ -242,8 +254,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     request = wanted;
     await drafts.whenLoaded(commentDraftKey(wanted));
     if (request !== wanted) return;
-    searchedText = "";
-    enteredName = "";
+    latest = { text: "", isEntered: false };
     search.value = "";
     chosen.clear();
     const [written, draft] = [drafts.text(commentDraftKey(wanted)), drafts.text(wanted.dialog)];
