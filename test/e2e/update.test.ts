@@ -44,7 +44,8 @@ test("returns to the login if an update is declined or fails", async () => {
   await question.getByRole("button", { name: "Cancel" }).click();
   await enter(client, "ann");
   await question.getByRole("button", { name: "Update" }).click();
-  await page.getByText("Download file error: EISDIR").waitFor();
+  // The text is also there for screen readers, a little later.
+  await page.getByRole("alertdialog").getByText("Download file error: EISDIR").waitFor();
   await page.getByRole("button", { name: "Close" }).click();
   delete update.archive;
   await enter(client, "ann");
