@@ -1,6 +1,6 @@
 /** The user's side of a conference in which all members may speak. */
 import { ovService } from "../ovService/ovServices.ts";
-import { replacementDevice } from "./callMedia.ts";
+import { onDeviceReplaced } from "./callMedia.ts";
 import { type ConferenceOptions, OvConference } from "./conference.ts";
 import { type MediaKind, ovMediaSession } from "./mediaSession.ts";
 
@@ -27,12 +27,8 @@ export class OvAudioConf extends OvConference {
     this.#microphone = options.microphone;
     this.#onMicrophoneLost = options.microphoneLost;
     this.#watchTrack();
-    // The chosen microphone may have been plugged in again.
-    const plugged = async () => {
-      const device = await replacementDevice("mic", this.#track);
-      if (device !== undefined) this.switchMic(device).catch(() => {}); // `#replaceMic` has reported the missing microphone
-    };
-    navigator.mediaDevices.addEventListener("devicechange", plugged, { signal: this.over });
+    const switchTo = (id: string) => void this.switchMic(id).catch(() => {}); // `#replaceMic` has reported the missing microphone
+    onDeviceReplaced("mic", () => this.#track, switchTo, this.over);
     this.#detector = new ovService.VoiceDetection({ logPrefix: kind, onChange: options.speaks });
     this.#detector.start(this.#microphone);
   }

@@ -49,16 +49,21 @@ export async function deviceConstraints(device: "mic" | "camera"): Promise<Media
   return id ? { deviceId: { exact: id } } : {};
 }
 /**
- * Called when devices are plugged in or out. Returns the ID of the device to switch to ("" for any), or undefined to
- * keep the current one. A chosen device that is back replaces the current one.
+ * When devices are plugged in or out, calls `switchTo` with the ID of the device to use ("" for any), unless the
+ * current one stays. A chosen device that is back replaces the current one.
  */
-export async function replacementDevice(
+export function onDeviceReplaced(
   device: "mic" | "camera",
-  used?: MediaStreamTrack,
-): Promise<string | undefined> {
-  const id = await idIfPresent(chosen[device]);
-  if (used?.readyState !== "live") return id;
-  return id && id !== used.getSettings().deviceId ? id : undefined;
+  current: () => MediaStreamTrack | undefined,
+  switchTo: (id: string) => void,
+  signal: AbortSignal,
+): void {
+  const check = async () => {
+    const used = current();
+    const id = await idIfPresent(chosen[device]);
+    if (used?.readyState !== "live" || (id && id !== used.getSettings().deviceId)) switchTo(id);
+  };
+  navigator.mediaDevices.addEventListener("devicechange", check, { signal });
 }
 /** Call this again when devices are plugged in or out: the browser plays silence on an unplugged speaker. */
 export async function setSpeaker(element: HTMLMediaElement, speaker: string): Promise<void> {
@@ -240,13 +245,11 @@ export class CallMedia extends EventTarget {
     if (this.#isClosed) return this.close();
     // Uses devices that are plugged in during the call. A camera can only replace an earlier one: without that, the
     // call has not negotiated to send video.
-    const useNewDevices = async () => {
-      const mic = await replacementDevice("mic", this.#trackOf("audio"));
-      if (mic !== undefined) void this.changeMicrophoneDevice(mic);
-      const camera = this.#camera && (await replacementDevice("camera", this.#camera));
-      if (camera !== undefined) void this.changeCameraDevice(camera);
-    };
-    navigator.mediaDevices.addEventListener("devicechange", useNewDevices, this.#closing);
+    const { signal } = this.#closing;
+    const useMicrophone = (id: string) => void this.changeMicrophoneDevice(id);
+    const useCamera = (id: string) => this.#camera && void this.changeCameraDevice(id);
+    onDeviceReplaced("mic", () => this.#trackOf("audio"), useMicrophone, signal);
+    onDeviceReplaced("camera", () => this.#camera, useCamera, signal);
     if (mirror) mirror.srcObject = this.stream;
     if (blurStrength === undefined || !this.#camera || !canBlur()) return;
     // Until the first blurred frame the partner sees black, never the unblurred room.

@@ -3,7 +3,7 @@
  * microphone, camera or screen is sent.
  */
 import { ovService } from "../ovService/ovServices.ts";
-import { deviceConstraints, replacementDevice } from "./callMedia.ts";
+import { deviceConstraints, onDeviceReplaced } from "./callMedia.ts";
 import { type ConferenceOptions, OvConference, type PictureSource } from "./conference.ts";
 import { ovMediaSession } from "./mediaSession.ts";
 
@@ -43,13 +43,10 @@ export class OvWebinar extends OvConference {
   constructor(options: WebinarOptions) {
     super(ovMediaSession.KIND.WEBINAR, options);
     this.#options = options;
-    // The chosen microphone may have been plugged in again.
-    const plugged = async () => {
-      const device = await replacementDevice("mic", this.#microphone);
-      if (device === undefined || !this.#microphone) return;
-      this.startVoiceSpeaker(device).catch(() => {}); // the current one stays in use
+    const switchTo = (id: string) => {
+      if (this.#microphone) this.startVoiceSpeaker(id).catch(() => {}); // the current one stays in use
     };
-    navigator.mediaDevices.addEventListener("devicechange", plugged, { signal: this.over });
+    onDeviceReplaced("mic", () => this.#microphone, switchTo, this.over);
   }
 
   /** The video that another member presents. */
