@@ -74,12 +74,10 @@ export function mainController(root: RootScope, { hub, connect, statistics }: Pa
 
   /** Removes the dialog of a partner who doesn't accept messages or no longer exists. */
   function dropPartner([uin]: readonly string[]): undefined {
-    if (ovConst.LoggedIn) {
-      root.$broadcast("dialogGone", [`UIN-${uin}`]);
-      root.$broadcast("removeDialogFromList", [Number(uin), true]);
-    } else {
-      root.UNIT.ctrlServersManager.setAutoConnectInfo("", false, "");
-    }
+    // During a login, the error may be about the user's own account.
+    if (!ovConst.LoggedIn) return;
+    root.$broadcast("dialogGone", [`UIN-${uin}`]);
+    root.$broadcast("removeDialogFromList", [Number(uin), true]);
   }
 }
 
