@@ -23,7 +23,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { endResultWait } from "../../ui/keyboardFocus.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
-import { filePreview, type Message, picturePreview, withOwnName } from "./previews.ts";
+import { filePreview, type Message, picturePreview, refuseIfLeft, withOwnName } from "./previews.ts";
 import { type Chosen, createBundleSender } from "./sendTogether.ts";
 
 const { msgType } = CMD;
@@ -91,7 +91,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     const sendPath = (path: string) => send({ places: { paths: [path] } });
     if (navigator.userAgent.includes("Electron")) {
       const path = await askHost(CMD.ce_file_set_new_folder_for_user, "");
-      if (path && !hasLeft(root, dialog)) void sendPath(path);
+      if (path && !refuseIfLeft(dialog)) void sendPath(path);
       return;
     }
     openChooser(root, dialog, { webkitdirectory: true }, async (files) => {
@@ -188,13 +188,6 @@ function targetOf(dialog: string): Target {
   return { chatType: type, ID: id };
 }
 
-/** Whether the user has opened another dialog while choosing files. They would seem to go there. */
-function hasLeft(root: RootScope, dialog: string): boolean {
-  if (root.GetChatTypeID() === dialog) return false;
-  toast(text("transfer.left"));
-  return true;
-}
-
 function openChooser(
   root: RootScope,
   dialog: string,
@@ -213,7 +206,7 @@ function openChooser(
   input.addEventListener("change", () => {
     input.remove();
     returnFocus();
-    if (hasLeft(root, dialog)) return;
+    if (refuseIfLeft(dialog)) return;
     // The browser asks for permission to read a folder. A user who is typing may decline without having noticed the
     // question.
     if (input.files?.length) onChoose([...input.files]);

@@ -79,6 +79,17 @@ export function filePreview(
   return confirmSending(target, message, wording, list);
 }
 
+const hasLeft = (target: string): boolean => ovComponents.root.GetChatTypeID() !== target;
+
+/**
+ * Returns whether the user has opened another dialog since they chose the files. These would seem to go there, so the
+ * user is told that nothing was sent.
+ */
+export function refuseIfLeft(target: string): boolean {
+  if (hasLeft(target)) toast(text("transfer.left"));
+  return hasLeft(target);
+}
+
 /** Asks whether to send what is shown. Opening another dialog means no: its name would be above the question. */
 async function confirmSending(
   target: string,
@@ -87,10 +98,9 @@ async function confirmSending(
   shown: ReturnType<typeof html>,
 ): Promise<boolean> {
   const { root } = ovComponents;
-  const hasLeft = () => root.GetChatTypeID() !== target;
   const closing = new AbortController();
   const { signal } = closing;
-  root.$on("setChatViewAndTools", () => hasLeft() && closing.abort(), { signal });
+  root.$on("setChatViewAndTools", () => hasLeft(target) && closing.abort(), { signal });
   // A click on a notification of the same dialog has focused its input, but Enter still answers the question.
   const sendButton = `${openPreview} [slot=confirm-button]`;
   root.$on("focusToEnterChat", () => document.querySelector<HTMLElement>(sendButton)?.focus(), { signal });
@@ -102,8 +112,8 @@ async function confirmSending(
   // would look as if the files were being sent. Text for another field must not end up in the message.
   const { activeElement } = document;
   const isWritingElsewhere = activeElement !== message.field && activeElement?.matches("input, textarea, iframe");
-  const isConfirmed = !hasLeft() && (await (isWritingElsewhere ? runUnsolicited : runAsResult)(ask));
-  if (!isConfirmed && hasLeft()) toast(text("transfer.left"));
+  const isConfirmed = !hasLeft(target) && (await (isWritingElsewhere ? runUnsolicited : runAsResult)(ask));
+  if (!isConfirmed) refuseIfLeft(target);
   closing.abort();
   return isConfirmed;
 }
