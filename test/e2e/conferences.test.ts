@@ -278,7 +278,7 @@ test("sends a large picture only while a member enlarges it", async (t) => {
   });
 });
 
-test("shows a member as silent until their microphone is back, and returns to the chosen one", async () => {
+test("uses a webinar's microphone again once it is plugged in", async () => {
   await using server = await startServer();
   addConference(server.hub.store, { name: "Team", owner: server.uin("ann"), members: [] });
   await using ann = await startClient({ server, env: withDevices });

@@ -70,7 +70,7 @@ test("forwards a message with the draft as its comment, without losing it", asyn
     await picker.waitFor({ state: "detached" });
   }
 
-  // Enter before the results selects nobody if several people have such a name, and no conference that contains it.
+  // Enter before the results selects a person only if exactly one name matches, and never a conference.
   await choose(ann, message(ann, "Hello!"), "Forward");
   await picker.locator(":focus").waitFor();
   const selected = picker.getByRole("option", { selected: true });

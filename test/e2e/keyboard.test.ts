@@ -398,7 +398,7 @@ test("opens the first person of that name when Enter comes before the answer", a
   await message(ann, "For Boris").waitFor();
   assert.equal(await title(ann), BORIS);
 
-  // Nobody opens while the user types another name.
+  // A late result opens no dialog while the user types another name.
   await search("Коваль", async () => {
     await keyboard.press("Alt+Shift+F");
     await keyboard.type("Підк");

@@ -88,7 +88,7 @@ export class LeftColumn {
       },
       keyEvents: { [adown]: sendEvent("nextUser"), [aup]: sendEvent("prevUser"), [enter]: open },
     }).element;
-    // A user who is back in the field searches for somebody else. Nobody opens while they type.
+    // The user is typing another name: a late result of the last search must not open a dialog.
     field.addEventListener("focusin", endResultWait);
     this.#searchField = field;
     const close = () => this.#closeSearch();

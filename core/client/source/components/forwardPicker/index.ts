@@ -112,7 +112,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
       whenPointerIdle(() => {
         if (request !== forwarded) return;
         const named = chosenAtOnce ?? choose(mine, people);
-        // Pressing Enter again selects nobody else.
+        // The entered person stays the active row, so that another Enter doesn't select the next one.
         if (mine === latest) fill([...own, ...people], named);
         else if (named) show(list.items, list.items[active]);
       });
