@@ -161,6 +161,7 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "recentOrigins">
     const hasFolder = items.some((item) => item.webkitGetAsEntry()?.isDirectory);
     const message = { field: input, before: input.value };
     // Impatient users paste again before the preview has taken the focus. The same would be sent once more.
+    // Each paste has its own listener: the end of an earlier upload must not end the check for this one.
     const opening = new AbortController();
     const { signal } = opening;
     const ignoreSame = (again: ClipboardEvent) => {
