@@ -48,7 +48,7 @@ export function chatWrapperController(root: RootScope): void {
     openWindow: (name) => void root.$broadcast(`show${name}`),
     press(tool) {
       if (right.shown === tool) right.toggle();
-      else right.open(tool, root.visibleFrame());
+      else right.open(tool);
       draw();
     },
     pin(tool) {
@@ -67,7 +67,7 @@ export function chatWrapperController(root: RootScope): void {
   function fit(): void {
     const taken = usedLeftWidth() + state.rightWidth + toolbarWidth;
     const needed = ovConst.minChatFrameWidth + (right.isNarrow ? spareWidth : 0);
-    right.refresh(root.visibleFrame(), root.wndSize.width - taken <= needed);
+    right.refresh(root.wndSize.width - taken <= needed);
     draw();
   }
 
@@ -102,7 +102,7 @@ export function chatWrapperController(root: RootScope): void {
 
   root.$on("toggleTool", (_event, [tool, { onlyIfRightOpen = false, skipIfPinned = false } = {}]) => {
     if ((onlyIfRightOpen && !right.shown) || (skipIfPinned && right.pinned)) return;
-    if (tool) right.open(tool, root.visibleFrame());
+    if (tool) right.open(tool);
     else right.toggle();
     draw();
   });
@@ -115,11 +115,11 @@ export function chatWrapperController(root: RootScope): void {
     draw();
   });
   root.$on("showGuestTool", (_event, [tool, isSeen]) => {
-    right.showGuest(tool, root.visibleFrame(), isSeen);
+    right.showGuest(tool, isSeen);
     draw();
   });
   root.$on("hideTool", (_event, [tool]) => {
-    right.hideGuest(tool, root.visibleFrame());
+    right.hideGuest(tool);
     draw();
   });
   // The model of the conferences has handled this event before, so its status is current.

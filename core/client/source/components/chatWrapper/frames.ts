@@ -49,7 +49,7 @@ export function frames(root: RootScope, right: RightSide, drawNow: () => void): 
     hideView(root, root.visibleFrame());
     overlay = { frame, params };
     showView(root, frame, params);
-    right.refresh(frame);
+    right.refresh();
   }
 
   function closeOverlay(): void {
@@ -58,7 +58,7 @@ export function frames(root: RootScope, right: RightSide, drawNow: () => void): 
     const hadFocus = activeElement === body || document.getElementById(overlay.frame)?.contains(activeElement);
     hideView(root, overlay.frame);
     overlay = undefined;
-    right.refresh(current.frame);
+    right.refresh();
     showCurrent();
     if (hadFocus) root.$broadcast("focusToEnterChat");
   }
@@ -72,7 +72,7 @@ export function frames(root: RootScope, right: RightSide, drawNow: () => void): 
     if (frame !== previous) hideView(root, previous);
     if (frame === "ChatFrame") chat.setDialog(params);
     else chat.setPage(frame);
-    right.follow(frame, tool);
+    right.follow(tool);
     showCurrent();
     if (frame === "ChatFrame") root.$broadcast("focusToEnterChat");
   }

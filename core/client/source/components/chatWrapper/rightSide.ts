@@ -1,5 +1,5 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import type { FrameName, ToolName } from "../../service/views.ts";
+import type { ToolName } from "../../service/views.ts";
 import { canOpen, hideView, showView, windowButtons } from "../openView.ts";
 import { frames, tools } from "../views.ts";
 
@@ -47,9 +47,9 @@ export class RightSide {
   }
 
   /** Called when another frame or dialog is shown. Selects the tool beside it. */
-  follow(frame: FrameName, wanted?: ToolName): void {
+  follow(wanted?: ToolName): void {
     this.#isRequested = false;
-    this.#offer(frame);
+    this.#offer();
     const own: ToolName[] = ["PrivateInfo", "ConfUserList"];
     const choice = [this.pinned, wanted, ...own, this.#tool].find((tool) => tool && this.offered.includes(tool));
     this.#tool = choice ?? this.#tool;
@@ -57,17 +57,17 @@ export class RightSide {
   }
 
   /** Called when the rights, the width of the window or the state of the dialog have changed. */
-  refresh(frame: FrameName, isNarrow = this.isNarrow): void {
+  refresh(isNarrow = this.isNarrow): void {
     if (isNarrow !== this.isNarrow) this.#isRequested = false;
     this.isNarrow = isNarrow;
-    this.#offer(frame);
-    if (this.shown && !this.offered.includes(this.shown)) this.follow(frame);
+    this.#offer();
+    if (this.shown && !this.offered.includes(this.shown)) this.follow();
     else this.#show();
   }
 
   /** Shows the tool if it is offered here. Another tool that was pinned is unpinned. */
-  open(tool: ToolName, frame: FrameName): void {
-    this.#offer(frame);
+  open(tool: ToolName): void {
+    this.#offer();
     if (!this.offered.includes(tool)) return;
     this.#isGuestSeen = false;
     if (this.pinned !== tool) this.pin(undefined);
@@ -95,17 +95,17 @@ export class RightSide {
    * Offers a tool that has something to show, and opens it if `isSeen`. The user's own selection is kept, and returns
    * when this tool is hidden.
    */
-  showGuest(guest: ToolName, frame: FrameName, isSeen: boolean): void {
+  showGuest(guest: ToolName, isSeen: boolean): void {
     this.#guest = guest;
     this.#isGuestSeen ||= isSeen;
-    this.refresh(frame);
+    this.refresh();
   }
 
-  hideGuest(guest: ToolName, frame: FrameName): void {
+  hideGuest(guest: ToolName): void {
     if (this.#guest !== guest) return;
     this.#guest = undefined;
     this.#isGuestSeen = false;
-    this.refresh(frame);
+    this.refresh();
   }
 
   #setClosed(isClosed: boolean): void {
@@ -118,9 +118,9 @@ export class RightSide {
     this.#show();
   }
 
-  #offer(frame: FrameName): void {
+  #offer(): void {
     const root = this.#root;
-    const hasTools = frames[frame].tools === true;
+    const hasTools = frames[root.visibleFrame()].tools === true;
     const names = hasTools ? (Object.keys(tools) as ToolName[]) : [];
     this.windows = hasTools ? windowButtons(root) : [];
     this.offered = names.filter(
