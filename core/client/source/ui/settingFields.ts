@@ -17,14 +17,12 @@ export function switchField(id: string, label: string, isOn: boolean, change: (i
   </label>`;
 }
 
-interface RadioChoice extends Choice {
-  /** Shows a drop-down list instead of radio buttons. */
-  folded?: boolean;
+/** A drop-down list. */
+export function listField(choice: Choice): TemplateResult {
+  return html`<div class="ov-setting"><span aria-hidden="true">${choice.label}</span>${selectField(choice)}</div>`;
 }
 
-export function radioField({ folded = false, ...choice }: RadioChoice): TemplateResult {
-  const { id, label, choices, value, choose } = choice;
-  if (folded) return html`<div class="ov-setting"><span aria-hidden="true">${label}</span>${selectField(choice)}</div>`;
+export function radioField({ id, label, choices, value, choose }: Choice): TemplateResult {
   return html`<fieldset id=${id} class="ov-setting ov-setting-tall">
     <legend>${label}</legend>
     ${choices.map(

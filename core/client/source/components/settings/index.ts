@@ -8,7 +8,7 @@ import type { ClientSettings } from "../../service/clientSettings.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
-import { countField, radioField, switchField } from "../../ui/settingFields.ts";
+import { countField, listField, radioField, switchField } from "../../ui/settingFields.ts";
 import { type ChoiceItem, type Item, sections } from "./items.ts";
 
 type Key = keyof ClientSettings;
@@ -111,14 +111,8 @@ export function createView(root: RootScope): View<"Settings"> {
     const shown = choices.map(([value, label]) => ({ value: String(value), label: label() }));
     const chosen = shown.find(({ value }) => isSame(settings[key], value))?.value ?? "";
     const choose = (value: string) => change(key, choices.find(([other]) => String(other) === value)?.[0] ?? value);
-    return radioField({
-      id: idOf(key),
-      label: label(),
-      choices: shown,
-      value: chosen,
-      choose,
-      folded: kind === "list",
-    });
+    const field = kind === "list" ? listField : radioField;
+    return field({ id: idOf(key), label: label(), choices: shown, value: chosen, choose });
   }
 
   return {

@@ -13,9 +13,9 @@ import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { View } from "../../service/views.ts";
 import { restoreDate } from "../../ui/dateTimeField.ts";
 import { type Content, loadingState } from "../../ui/elements.ts";
-import { selectField } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { toast } from "../../ui/overlays.ts";
+import { listField } from "../../ui/settingFields.ts";
 import { changePassword } from "./changePassword.ts";
 import { accountFields, companyFields, labelOf, type ProfileField, personalFields } from "./fields.ts";
 import { profilePicture } from "./profilePicture.ts";
@@ -199,10 +199,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
       const all = choices().map(({ id, value }) => ({ value: id, label: value }));
       const listed = all.some((choice) => choice.value === value) ? all : [{ value: "", label: "" }, ...all];
       const chosen = listed.some((choice) => choice.value === value) ? value : "";
-      return html`<div class="ov-setting">
-        <span aria-hidden="true">${label}</span>
-        ${selectField({ id, label, choices: listed, value: chosen, choose: (chosen) => change(name, chosen) })}
-      </div>`;
+      return listField({ id, label, choices: listed, value: chosen, choose: (chosen) => change(name, chosen) });
     }
     if (isDate) {
       const day = ovService.formatDate(value, "yyyy-mm-dd");
