@@ -1,11 +1,13 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { dialogName } from "../../service/dialogIds.ts";
 import { codeDraftKey, joinLines } from "../../service/outbox/drafts.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import { isListedDialog } from "../../service/outbox/serverRequests.ts";
-import { offerUnsentText } from "../../ui/offerUnsentText.ts";
-import { toast } from "../../ui/overlays.ts";
-import { text } from "../../ui/texts.ts";
+import { runUnsolicited } from "../../ui/keyboardFocus.ts";
+import { shorten } from "../../ui/markup.ts";
+import { askConfirmation, toast } from "../../ui/overlays.ts";
+import { text, words } from "../../ui/texts.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
@@ -17,6 +19,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 }
 
 const storedName = "conferences-";
+const maxPreviewLength = 300;
 
 /** Offers the user their unsent text when its dialog is gone. */
 export function recoverUnsentTexts(root: RootScope, { drafts, returnToDraft }: Outbox): void {
@@ -40,7 +43,7 @@ export function recoverUnsentTexts(root: RootScope, { drafts, returnToDraft }: O
   };
   let isStarted = false;
 
-  /** Offers the unsent text of a dialog to the user. Returns false if there is none. */
+  /** Offers to copy the unsent text of a dialog. Returns false if there is none. */
   async function offerText(dialog: string, title: string): Promise<boolean> {
     returnToDraft(dialog);
     const code = codeDraftKey(dialog);
@@ -49,7 +52,9 @@ export function recoverUnsentTexts(root: RootScope, { drafts, returnToDraft }: O
     const written = joinLines(drafts.text(dialog), ...changes, drafts.text(code)).trim();
     if (written) {
       remember(dialog, title);
-      await offerUnsentText(written, title, `${text("conf.unsent")}\n`);
+      const message = `${text("conf.unsent")}\n${shorten(written, maxPreviewLength)}`;
+      const question = { title, message, confirm: ovService.Lang(1104), cancel: words.close };
+      if (await runUnsolicited(() => askConfirmation(question))) void ovService.copyTextToClipboard(written);
     }
     forget(dialog);
     return written !== "";
