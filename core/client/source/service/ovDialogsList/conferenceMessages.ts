@@ -48,7 +48,7 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
       list.addMessage(info.UID, message.Idx, false);
       return;
     }
-    fillFields(info.UID, message, author);
+    Object.assign(message, { UID: info.UID, Nick: author });
     const isOwn = ovService.IM(message.UIN);
     const isRead = message.Idx <= info.IDMsgRead;
     if (isRead) message.noNotify = true;
@@ -56,7 +56,7 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
     const isCounted = message.Idx <= info.ConvID;
     if (!isOwn && !isRead && !typesNotCounted.has(message.MsgType))
       root.$broadcast("updateCounter", [message, isCounted]);
-    cacheMessage(info.UID, message);
+    cache.keep(info.UID, withTime(message));
     route(message);
     const preview = { LastMsgType: message.MsgType, LastMsgCutText: previewOf(message), LastSpeaker: message.UIN ?? 0 };
     // Includes reactions, so that `LastSpeaker` shows whether the newest message is the user's own.
@@ -76,17 +76,9 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
     return root.$broadcast("getUserSmallInfo", [uin ?? 0])?.DisplayName || "noName";
   }
 
-  function fillFields(uid: number, message: ChatMessageRecord, author: string): void {
-    Object.assign(message, { UID: uid, Nick: author });
-  }
-
   const withTime = (message: ChatMessageRecord): ChatMessageRecord => {
     return { ...message, dtUTC: message.dtUTC ?? ovService.utcTime(message.dt, true) };
   };
-
-  function cacheMessage(uid: number, message: ChatMessageRecord): void {
-    cache.keep(uid, withTime(message));
-  }
 
   /** Adds a message of the history. */
   function addHistory(
@@ -95,13 +87,12 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
     missed: boolean,
     keepScroll: boolean,
   ): void {
-    fillFields(info.UID, message, nameOf(message.UIN));
     // A removed member may have rejoined. As history, the removal doesn't change the current list of members.
     const isPast = !missed || message.MsgType === CONF_TURN_OUT;
-    Object.assign(message, { History: isPast, noScrollDown: keepScroll });
+    Object.assign(message, { UID: info.UID, Nick: nameOf(message.UIN), History: isPast, noScrollDown: keepScroll });
     // Missed messages are announced with their number. Only in the open conference does each get a notice.
     if (missed && (message.Idx <= info.IDMsgRead || !list.isCurrent(info.UID))) message.noNotify = true;
-    cacheMessage(info.UID, message);
+    cache.keep(info.UID, withTime(message));
     route(message);
   }
 
