@@ -110,7 +110,7 @@ export function menuEntries<Subject>(
   return point.offered(subject).map((action, i, all) => ({
     label: action.label(subject),
     icon: action.icon,
-    ...(action.key && { key: keyName(action.key) }),
+    key: action.key && keyName(action.key),
     apart: i > 0 && action.group !== all[i - 1]?.group,
     danger: action.danger ?? false,
     disabled: action.isDisabled?.(subject) ?? false,

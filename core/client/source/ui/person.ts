@@ -12,8 +12,8 @@ export function colorOf(id: number): string {
 export function personPicture(uin: number, name: string, state?: number, size?: AvatarSize): TemplateResult {
   ovComponents.root.$broadcast("personDrawn", [uin]);
   const letters = ovService.getTwoLettersName(name);
-  const presence = state === undefined ? {} : { presence: ovService.getColorForStatus(state) };
-  return avatar({ uin, letters, color: colorOf(uin), ...presence }, size);
+  const presence = state === undefined ? undefined : ovService.getColorForStatus(state);
+  return avatar({ uin, letters, color: colorOf(uin), presence }, size);
 }
 
 /** The prefix in the names of visitors who write from the support chat of a web page. */
@@ -46,6 +46,6 @@ export function personItem({ UIN, name, state, line }: ListedPerson): TemplateRe
   return itemContent({
     picture: personPicture(UIN, shown, state, line === undefined ? "small" : "medium"),
     title: isWebVisitor(name) ? html`<b>W</b>&nbsp;${shown}` : shown,
-    ...(line !== undefined && { line }),
+    line,
   });
 }

@@ -140,9 +140,7 @@ function bar(control: WebinarControl) {
 /** Shows organizers the number of requests, as the list of participants may be closed. */
 function requests({ me, state }: WebinarControl, run: () => void, id?: string) {
   const badge = me.isOrganizer ? state.requests.length : 0;
-  return badge
-    ? toolButton({ ...(id && { id }), icon: "hand-paper-o", label: ovService.Lang(910), badge, run })
-    : nothing;
+  return badge ? toolButton({ id, icon: "hand-paper-o", label: ovService.Lang(910), badge, run }) : nothing;
 }
 
 /** Whether the user is allowed to speak, and maybe to present. */

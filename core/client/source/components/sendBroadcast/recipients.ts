@@ -189,7 +189,7 @@ export class Recipients {
       style="padding-inline-start: ${10 + level * 16}px"
       @click=${() => {
         this.#active = index;
-        this.#choose({ id, level, name, ...(user && { user }) });
+        this.#choose({ id, user });
       }}
     >
       ${icon(`${sign} fa-fw`)}<span class="ov-cut" ?data-lead=${Boolean(user?.TeamLead)}>${name}</span>
@@ -199,7 +199,7 @@ export class Recipients {
   }
 
   /** A click on a person adds or removes them. A click on a group opens or closes it. */
-  #choose({ id, user }: Row): void {
+  #choose({ id, user }: Pick<Row, "id" | "user">): void {
     if (user) {
       const uin = Number(user.UIN);
       if (!this.chosen.delete(uin)) this.chosen.add(uin);

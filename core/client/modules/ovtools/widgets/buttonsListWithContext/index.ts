@@ -74,7 +74,7 @@ export function ButtonsListWithContext<T>(
         .filter(({ addToContext }) => addToContext !== false)
         .map((action) => ({
           label: action.label,
-          ...(action.icon && { icon: action.icon }),
+          icon: action.icon,
           danger: action.type === "del",
           disabled: action.isAllowed?.(selected()[0]) === false,
           run: () => void run(action),
