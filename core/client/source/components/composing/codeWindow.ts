@@ -21,7 +21,6 @@ export async function openCodeEditor(
   closed: () => void,
 ): Promise<void> {
   const draft = codeDraftKey(id);
-  drafts.text(draft);
   await drafts.whenLoaded(draft);
   // The user may have gone on to another dialog meanwhile.
   if (root.GetChatTypeID() !== id) return;
