@@ -56,7 +56,7 @@ test("loads content only from the chat server, and no harmful images", async (t)
   await show("older");
 });
 
-test("opens links to network folders outside the window", async () => {
+test("opens links to folders outside the window", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
   await logIn(client, "ann");
@@ -71,4 +71,6 @@ test("opens links to network folders outside the window", async () => {
   assert.deepEqual((await client.called("shell.openExternal")).args, ["smb://srv/share/"]);
   await client.page.locator(".messageText a[href^='ftp:']").click();
   assert.match(String((await client.called("shell.openExternal", 2)).args[0]), /^ftp:\/\/ftp_public_token_/);
+  await client.page.evaluate(() => void open("folder:/srv/plans #1/a.txt"));
+  assert.deepEqual((await client.called("shell.openExternal", 3)).args, ["file:///srv/plans%20%231/"]);
 });

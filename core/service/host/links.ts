@@ -1,4 +1,5 @@
 import { execFile } from "node:child_process";
+import { pathToFileURL } from "node:url";
 import type { BrowserWindow } from "electron";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { error, messageOf, warn } from "../quorlConsole.ts";
@@ -38,14 +39,17 @@ export function handleRedirect({ host, shell, window, uin, showPicture }: Contex
         return UniversalParser(CMD.cs_create_token, ["", route.target, ""].join("\r"));
       case "ftp":
         return process.platform === "win32" ? startExplorer(route.target) : openExternal(route.target);
-      case "folder":
+      case "folder": {
         // Opening a folder on another computer reveals the user's identity to its owner.
         if (!/^(?:[a-z]:\\|\/)/i.test(route.target) && !(await confirmByUser(route.target))) return;
-        return openExternal(route.target).catch(async (failure) => {
+        // On Linux, Electron's `openExternal` opens URLs only: with a path it does nothing, and reports no failure.
+        const address = route.target.startsWith("/") ? pathToFileURL(route.target).href : route.target;
+        return openExternal(address).catch(async (failure) => {
           error(`Error open url: ${route.target} ${messageOf(failure)}`);
           const problem = await openPath(route.target);
           if (problem) error(`Error open: ${route.target} ${problem}`);
         });
+      }
       case "foreign":
         return (await confirmByUser(route.target)) && openExternal(route.target);
       case "outside":
