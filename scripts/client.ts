@@ -8,8 +8,12 @@ const shells = {
   electron: ["node_modules/electron/cli.js", "release/app"],
 };
 
-// Electron needs the program as JavaScript.
-if (process.env.ORVANE_SHELL === "electron") await import("./release.ts");
+if (process.env.ORVANE_SHELL === "electron") {
+  // Electron needs the program as JavaScript.
+  await import("./release.ts");
+  // Downloads Electron on first use. Otherwise each client would do so, without showing it.
+  await import("electron");
+}
 
 /**
  * Starts the client in an installed Chromium, or in Electron if ORVANE_SHELL says so. `log` says where its log goes.
