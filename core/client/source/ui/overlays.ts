@@ -230,13 +230,11 @@ export function askConfirmation(question: AlertOptions): Promise<boolean> {
   signal?.addEventListener("abort", () => resolve(false), { once: true });
   openOrShowCard(
     {
-      ...{
-        kind: isQuestion ? "question" : "error",
-        key: isQuestion ? question : message,
-        title,
-        text: message,
-        signal,
-      },
+      kind: isQuestion ? "question" : "error",
+      key: isQuestion ? question : message,
+      title,
+      text: message,
+      signal,
       open: () => resolve(openConfirmation(question)),
       expire: isQuestion ? undefined : () => resolve(true),
     },

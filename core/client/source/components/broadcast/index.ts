@@ -227,10 +227,9 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
 
   function fileRow({ OriginalFileName, Size, Hash, UTCWriteTime }: Broadcast["files_list"][number]): TemplateResult {
     const open = () => {
-      const { uinOwner, DisplayName } = current as Broadcast;
-      manager.openDownloadUrl(ovService.getFileDownloadUrl(Hash, OriginalFileName), {
-        ...{ uin: uinOwner, displayName: DisplayName, filePath: "", fileDT: UTCWriteTime, hash: Hash, size: Size },
-      });
+      const { uinOwner: uin, DisplayName: displayName } = current as Broadcast;
+      const file = { uin, displayName, filePath: "", fileDT: UTCWriteTime, hash: Hash, size: Size };
+      manager.openDownloadUrl(ovService.getFileDownloadUrl(Hash, OriginalFileName), file);
     };
     return html`<button type="button" class="ov-item ov-person-row" ?disabled=${!Hash} @click=${open}>
       ${icon("file-o")}<b class="ov-cut">${ovService.readableFileName(OriginalFileName)}</b>

@@ -67,8 +67,11 @@ export function terminalCommands(root: RootScope, view: TerminalView): Record<st
   async function getToken(): Promise<void> {
     const { SessionID, UserInfo, tokenTypes } = ovConst;
     const password = await askText({
-      ...{ title: ovService.Lang(1045), label: ovService.Lang(753), secret: true },
-      ...{ confirm: words.ok, cancel: words.cancel },
+      title: ovService.Lang(1045),
+      label: ovService.Lang(753),
+      secret: true,
+      confirm: words.ok,
+      cancel: words.cancel,
     });
     if (!password) return;
     root.SendCMDToServer([

@@ -143,10 +143,8 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
     // Leaves a page that covers the conversation open.
     if (this.isCurrent(UID)) this.messages.catchUp(conference, ConvID - IDMsgRead);
     else if (opensNow && this.root.GetChatType() !== "BBS") {
-      openOrOffer(this.root, {
-        ...{ kind: "dialog", target: `UID-${UID}`, text: text("news.conference", conference.info.ConfName) },
-        open: () => this.#select(UID),
-      });
+      const cardText = text("news.conference", conference.info.ConfName);
+      openOrOffer(this.root, { kind: "dialog", target: `UID-${UID}`, text: cardText, open: () => this.#select(UID) });
     }
   }
 

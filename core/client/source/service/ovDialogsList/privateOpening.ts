@@ -101,11 +101,8 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     const inFront = root.GetChatTypeID();
     if (list.isCurrent(UIN)) isReadingNewest(root, inFront) && list.readToEnd(UIN);
     else if (!request) {
-      openOrOffer(root, {
-        ...{ kind: "dialog", target: `UIN-${UIN}` },
-        text: text("news.goOn", dialog.info.DisplayName || String(UIN)),
-        open: () => show(dialog),
-      });
+      const cardText = text("news.goOn", dialog.info.DisplayName || String(UIN));
+      openOrOffer(root, { kind: "dialog", target: `UIN-${UIN}`, text: cardText, open: () => show(dialog) });
     } else if (request.previousDialog === inFront) show(dialog);
     if (HelloMsg && !wasOpen) root.$broadcast("addCustomMSG", [{ UIN, Text: HelloMsg }]);
   }

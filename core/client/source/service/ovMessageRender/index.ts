@@ -179,10 +179,9 @@ export class OvMessageRender {
     const isPrivate = Place === 1;
     this.#addLocal({ ...notice, ...(isPrivate ? { UIN: ID, UID: undefined } : { UID: ID }) });
     // Such a notice doesn't appear in the list of dialogs, so it is offered as a card.
-    openOrOffer(this.#root, {
-      ...{ kind: "notice", target: `${isPrivate ? "UIN" : "UID"}-${ID}`, text: paragraphs(Text) },
-      open: () => void this.#root.$broadcast(isPrivate ? "OpenPrivate" : "OpenConf", [ID]),
-    });
+    const target = `${isPrivate ? "UIN" : "UID"}-${ID}`;
+    const open = () => void this.#root.$broadcast(isPrivate ? "OpenPrivate" : "OpenConf", [ID]);
+    openOrOffer(this.#root, { kind: "notice", target, text: paragraphs(Text), open });
     if (StayOnTop) tellHost(CMD.ce_show_on_top);
   }
 

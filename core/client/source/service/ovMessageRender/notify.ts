@@ -53,10 +53,9 @@ export function openOnMessage(root: RootScope, dialog: string, isConference: boo
   const { EventsPopupOnChannelMessage, EventsPopupOnPrivateMessage } = ovConst.ClientSettings;
   if (Number(isConference ? EventsPopupOnChannelMessage : EventsPopupOnPrivateMessage) !== 1) return;
   if (!isDialogShown(root, dialog)) {
-    openOrOffer(root, {
-      ...{ kind: "message", target: dialog, text: text("news.message", dialogName(root, dialog)) },
-      open: () => void root.$broadcast("selectDialog", [dialog]),
-    });
+    const cardText = text("news.message", dialogName(root, dialog));
+    const open = () => void root.$broadcast("selectDialog", [dialog]);
+    openOrOffer(root, { kind: "message", target: dialog, text: cardText, open });
   }
   tellHost(CMD.ce_show_on_top);
 }

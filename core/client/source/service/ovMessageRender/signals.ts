@@ -23,10 +23,9 @@ const beep: Signal = (root, message) => {
   if (message.History || ovService.IM(uin)) return;
   root.$broadcast("playSound", ["BEEP"]);
   tellHost(CMD.ce_show_on_top);
-  openOrOffer(root, {
-    ...{ kind: "signal", target: `UIN-${uin}`, text: text("news.signal", root.getDisplayName(uin)) },
-    open: () => void root.$broadcast("OpenPrivate", [uin]),
-  });
+  const cardText = text("news.signal", root.getDisplayName(uin));
+  const open = () => void root.$broadcast("OpenPrivate", [uin]);
+  openOrOffer(root, { kind: "signal", target: `UIN-${uin}`, text: cardText, open });
 };
 
 /** The conference model removes the member and shows a notice. */
@@ -56,11 +55,9 @@ export const signals: Record<TypesOf<"signal">, Signal> = {
 const followRedirect: Signal = (root, message) => {
   const redirect = message.History || message.UpSync ? null : readRedirect(message.Msg);
   if (!redirect || !ovService.IM(redirect.UIN) || redirect.UINTo === root.GetChatID()) return;
-  openOrOffer(root, {
-    ...{ kind: "dialog", target: `UIN-${redirect.UINTo}` },
-    text: text("news.goOn", root.getDisplayName(redirect.UINTo)),
-    open: () => void root.$broadcast("OpenPrivate", [redirect.UINTo]),
-  });
+  const cardText = text("news.goOn", root.getDisplayName(redirect.UINTo));
+  const open = () => void root.$broadcast("OpenPrivate", [redirect.UINTo]);
+  openOrOffer(root, { kind: "dialog", target: `UIN-${redirect.UINTo}`, text: cardText, open });
   // Also adds the dialog to the list, so that the user finds it later.
   root.$broadcast("AddPrivate", [redirect.UINTo]);
 };
