@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
-import { EventEmitter } from "node:events";
+import { EventEmitter, once } from "node:events";
 import { existsSync, readFileSync } from "node:fs";
-import { dirname } from "node:path";
+import { dirname, isAbsolute, normalize } from "node:path";
 import { pathToFileURL } from "node:url";
 import { lastInput, screenLock } from "./contents.ts";
 import type { Menu } from "./menus.ts";
@@ -106,8 +106,9 @@ const opener = { darwin: ["open"], win32: ["rundll32", "url.dll,FileProtocolHand
  */
 const failureTimeoutMs = 3000;
 
-/** Opens an address or a file with the desktop's default program. */
+/** Opens an address or a path with the desktop's default program. */
 async function open(target: string): Promise<void> {
+  if (process.platform === "win32" && isAbsolute(target)) return openInExplorer(target);
   const [program = "", ...args] = opener;
   await new Promise<void>((resolve, reject) => {
     const child = spawn(program, [...args, target], { stdio: "ignore", detached: true });
@@ -116,6 +117,17 @@ async function open(target: string): Promise<void> {
     setTimeout(resolve, failureTimeoutMs);
     child.unref();
   });
+}
+
+/**
+ * Opens a path on Windows, where the opener for addresses loses letters outside the system's ANSI code page. Explorer
+ * needs backslashes, and quotes around a path with a comma. It exits with 1 even if it succeeds.
+ */
+async function openInExplorer(path: string): Promise<void> {
+  const args = [`"${normalize(path).replaceAll('"', "")}"`];
+  const child = spawn("explorer.exe", args, { stdio: "ignore", detached: true, windowsVerbatimArguments: true });
+  child.unref();
+  await once(child, "spawn");
 }
 
 export const shell = {
