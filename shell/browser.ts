@@ -153,6 +153,9 @@ function commandLine({ dataFolder, address, bounds, switches }: BrowserSettings)
     `--window-size=${width},${height}`,
     ...(x === undefined || y === undefined ? [] : [`--window-position=${x},${y}`]),
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+    // Otherwise the browser may restart itself, which loses the pipe: if an administrator started the client, and Edge
+    // also if __COMPAT_LAYER is set.
+    ...(process.platform === "win32" ? ["--do-not-de-elevate", "--edge-skip-compat-layer-relaunch"] : []),
     ...(port ? [`--remote-debugging-port=${port}`] : []),
     ...(headless ? ["--headless", "--screen-info={1920x1080}", "--in-process-gpu"] : []),
     // Prefers X11, because on Wayland a window can't restore itself, and one that was hidden may stay visible without

@@ -21,8 +21,18 @@ let running: Browser | undefined;
 let firstPage: OpenPage | undefined;
 const openings: { address: string; resolve(page: OpenPage): void }[] = [];
 
+/**
+ * On Windows, the first start after an update only replaces the browser's program file and restarts the browser, which
+ * loses the pipe. The restarted browser ends by itself, but can make the next start fail as well.
+ */
+const maxRetries = process.platform === "win32" ? 2 : 0;
+
 /** Opens an address in a new window. Starts the browser if it isn't running. */
-export async function openPage(address: string, bounds: BrowserSettings["bounds"]): Promise<OpenPage> {
+export async function openPage(
+  address: string,
+  bounds: BrowserSettings["bounds"],
+  retries = maxRetries,
+): Promise<OpenPage> {
   const opened = new Promise<OpenPage>((resolve) => openings.push({ address, resolve }));
   if (running) {
     await openAnother(running, address, bounds);
@@ -66,7 +76,11 @@ export async function openPage(address: string, bounds: BrowserSettings["bounds"
     void browser.send("Target.closeTarget", { targetId: target }).catch(() => {});
     if (url) browser.openLink?.(url);
   });
-  return Promise.race([opened, ended]);
+  return Promise.race([opened, ended]).catch((failure) => {
+    if (!retries) throw failure;
+    openings.length = 0;
+    return openPage(address, bounds, retries - 1);
+  });
 }
 
 /** Opens another window from within the first page. Otherwise the browser would give it tabs and an address bar. */
@@ -115,8 +129,20 @@ function grantPermissions(browser: Browser): Promise<void> {
  * lock that was left behind, which would block the start if the computer has been renamed since.
  */
 async function waitForPreviousBrowser(dataFolder: string): Promise<void> {
-  for (let tries = 0; tries < 100 && isAlive(findOwner(dataFolder)); tries++) await wait(50);
-  if (!isAlive(findOwner(dataFolder))) rmSync(join(dataFolder, "SingletonLock"), { force: true });
+  for (let tries = 0; tries < 100 && isInUse(dataFolder); tries++) await wait(50);
+  if (!isInUse(dataFolder)) rmSync(join(dataFolder, "SingletonLock"), { force: true });
+}
+
+/** Whether a browser on this computer uses the data. */
+function isInUse(dataFolder: string): boolean {
+  if (process.platform !== "win32") return isAlive(findOwner(dataFolder));
+  try {
+    // Can't be deleted while the browser runs, which keeps it open.
+    rmSync(join(dataFolder, "lockfile"), { force: true });
+    return false;
+  } catch {
+    return true;
+  }
 }
 
 /** Returns the process ID of the browser on this computer that uses the data, or 0. */
