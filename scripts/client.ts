@@ -27,7 +27,8 @@ export function startClient(args: string[], env = process.env, log: "inherit" | 
 export async function waitForExit(...clients: ChildProcess[]): Promise<number> {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
     process.on(signal, () => {
-      for (const client of clients) client.kill();
+      // On Windows, the console sends the signal to the clients as well, and `kill` would end them before they quit.
+      if (process.platform !== "win32") for (const client of clients) client.kill();
     });
   }
   const codes = await Promise.all(clients.map(async (client) => (await once(client, "exit"))[0]));
