@@ -413,9 +413,14 @@ test("relays a video call, and restores it after a cut", async () => {
   await ann.page.getByText("Connected again").waitFor();
   await Promise.all([receives(ann, "video"), receives(boris, "audio")]);
 
-  // An unplugged headset is replaced by the system's speaker.
-  await ann.page.locator(".ov-call-combo:has(#speakerCall) .ov-call-devices").click();
-  await ann.page.getByRole("menuitem", { name: "Fake Audio Output 2" }).click();
+  // The system may not tell the names of devices. An unplugged headset is replaced by the system's speaker.
+  await ann.page.evaluate(async () => {
+    const all = await navigator.mediaDevices.enumerateDevices();
+    navigator.mediaDevices.enumerateDevices = async () => all.map((device) => ({ ...device.toJSON(), label: "" }));
+    navigator.mediaDevices.dispatchEvent(new Event("devicechange"));
+  });
+  await ann.page.locator("[title='Select speaker: Default speaker']").click();
+  await ann.page.getByRole("menuitem", { name: "Speaker 3" }).click();
   const film = ann.page.locator("#videoStreamName");
   const sink = () => film.evaluate((video: HTMLVideoElement) => video.sinkId);
   await until("the chosen speaker", sink);

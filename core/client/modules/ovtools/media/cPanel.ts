@@ -201,8 +201,8 @@ function combo(
   const label = text(`call.select${kind}`);
   const nameOf = (device?: DeviceChoice) => device?.label || text(`call.default${kind}`);
   const entries = (): MenuEntry[] =>
-    devices.map((device) => ({
-      label: nameOf(device),
+    devices.map((device, index) => ({
+      label: device.label || text(`call.nth${kind}`, index + 1),
       icon: device === current ? "check" : "fw",
       run: () => choose(device.deviceId),
     }));
