@@ -40,7 +40,11 @@ test("starts an offered update only if it can be installed", () => {
   Object.assign(process, { defaultApp: true });
   greet("2026.11.16");
   assert.deepEqual([started, errors.length], [[], 2]);
-  Object.assign(process, { resourcesPath: undefined, defaultApp: undefined });
+  const { execPath } = process;
+  Object.assign(process, { execPath: "/usr/lib/electron/electron" });
+  greet("2026.11.16");
+  assert.deepEqual([started, errors.length], [[], 3], "a distribution's package");
+  Object.assign(process, { resourcesPath: undefined, defaultApp: undefined, execPath });
   greet("2026.11.16");
   assert.deepEqual(started, [{ ID: "A1", PortNode: 8080, HTTPS: true }]);
 });

@@ -75,7 +75,7 @@ export function receiveHandshake(connection: ClientConnect, hello: ServerHandsha
       return;
     }
     // Users who run the client from its sources update those, and need no error at each login.
-    if (!process.defaultApp) connection.pushError(updateRefused);
+    if (!process.defaultApp || isSystemPackage()) connection.pushError(updateRefused);
   }
   connection.SendDataToServer(helloLine(connection));
 }
@@ -89,15 +89,15 @@ function offersUpdate(hello: ServerHandshake): boolean {
   return versionToInt(packets[process.platform], true) > versionToInt(OVServer.ClientVersion, true);
 }
 
+/** Whether the client belongs to a Linux distribution's packages, which may run it with the system's Electron. */
+const isSystemPackage = (): boolean => process.platform === "linux" && process.execPath.startsWith("/usr/lib/");
+
 /**
  * Whether the client can update itself. It can't if it runs from its sources or belongs to a Linux distribution's
  * packages, and it doesn't retry an update that has just failed.
  */
 export const canUpdate = (): boolean =>
-  !process.defaultApp &&
-  !process.argv.includes(updateSwitches.notUpdated) &&
-  !(process.platform === "linux" && process.execPath.startsWith("/usr/lib/")) &&
-  isProgramWritable();
+  !process.defaultApp && !process.argv.includes(updateSwitches.notUpdated) && !isSystemPackage() && isProgramWritable();
 
 /**
  * Whether the user may write in the program's folder, which an administrator may have installed for all users. Tries it,
