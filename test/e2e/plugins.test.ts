@@ -42,19 +42,16 @@ test("installs, runs, updates, breaks and removes the sample plugins", async (t)
     await card(ann, id).getByLabel("Enable").check();
     await card(ann, id).getByText("Active").waitFor();
   }
-  // After two reports at the same time, the hot keys below still work.
+  // The second report replaces the first one. The hot keys below still work.
   for (const id of ["answers", "glossary"]) {
     await card(ann, id).getByRole("button", { name: "Diagnostics" }).dispatchEvent("click");
   }
-  for (const open of [2, 1]) {
-    await page.waitForFunction(
-      (open) =>
-        document.querySelectorAll(".ov-plugin-report").length === open &&
-        document.activeElement?.matches(".ov-plugin-report"),
-      open,
-    );
-    await page.keyboard.press("Escape");
-  }
+  await page.waitForFunction(
+    () =>
+      document.querySelectorAll(".ov-plugin-report").length === 1 &&
+      document.activeElement?.closest("#pluginDiagWindow")?.textContent.includes("glossary"),
+  );
+  await page.keyboard.press("Escape");
 
   await leaveManager(ann);
   await page.getByRole("button", { name: "Ready answers" }).click();

@@ -6,10 +6,14 @@ import { limitCombiningMarks } from "../../ui/markup.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { words } from "../../ui/texts.ts";
 
+let shown: PageWindow | undefined;
+
 /** Shows the diagnostic data of a plugin, which the user can copy for a bug report. */
 export function showDiagnostics(report: PluginDiagnosticsReport): void {
   const json = JSON.stringify(report, null, 2);
+  if (shown?.isOpen) shown.close();
   const window = new PageWindow({ id: "pluginDiagWindow", width: 640, leave: () => window.close() });
+  shown = window;
   window.draw({
     title: `${ovService.Lang(1103)}: ${report.id}`,
     tools: toolButton({ icon: "times", label: words.close, run: () => window.close() }),
