@@ -161,7 +161,7 @@ function menuItem(entry: MenuEntry | HTMLElement): RunnableItem[] {
   if (entry instanceof HTMLElement) return [{ component: entry }];
   const component = document.createElement("vaadin-context-menu-item");
   render(
-    html`${entry.icon ? icon(entry.icon) : ""}<span class="ov-cut">${entry.label}</span>
+    html`${entry.icon ? icon(entry.icon) : ""}<span class="ov-cut" title=${entry.label}>${entry.label}</span>
       ${entry.key ? html`<kbd aria-hidden="true">${entry.key}</kbd>` : ""}`,
     component,
   );

@@ -56,7 +56,7 @@ export function pluginCardView(row: PluginManagerRow, isBusy: boolean, actions: 
   return html`<article class="ov-plugin" id="plugin-${id}" aria-label=${name} aria-busy=${isBusy}>
     <span class="ov-plugin-icon">${iconDataUri ? html`<img src=${iconDataUri} alt="" />` : icon("plug")}</span>
     <header class="ov-plugin-head">
-      <b class="ov-cut">${name}</b>
+      <b class="ov-cut" title=${name}>${name}</b>
       <span class="ov-plugin-version">${[brief(version), kind].filter(Boolean).join(" · ")}</span>
       ${stateBadge(row)} ${capabilities.includes("chatMessages") ? readsMessages : nothing}
     </header>
