@@ -90,7 +90,8 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     const send = (chosen: Chosen) => sendTogether(chosen, prepareTarget(dialog));
     const sendPath = (path: string) => send({ places: { paths: [path] } });
     if (navigator.userAgent.includes("Electron")) {
-      const path = await askHost(CMD.ce_file_set_new_folder_for_user, "");
+      markChooserOpen(true);
+      const path = await askHost(CMD.ce_file_set_new_folder_for_user, "").finally(() => markChooserOpen(false));
       if (path && !refuseIfLeft(dialog)) void sendPath(path);
       return;
     }
@@ -188,6 +189,9 @@ function targetOf(dialog: string): Target {
   return { chatType: type, ID: id };
 }
 
+/** An open chooser counts as unsaved input, so that no other dialog opens by itself meanwhile. */
+const markChooserOpen = (isOpen: boolean) => document.body.toggleAttribute("data-unsaved", isOpen);
+
 function openChooser(
   root: RootScope,
   dialog: string,
@@ -197,15 +201,17 @@ function openChooser(
   document.getElementById("chosenFiles")?.remove();
   const input = document.createElement("input");
   Object.assign(input, { id: "chosenFiles", type: "file", multiple: true, hidden: true, ...options });
-  const returnFocus = () => {
+  markChooserOpen(true);
+  const finish = () => {
+    input.remove();
+    markChooserOpen(false);
     endResultWait();
     // With the focus on the menu's button, Enter would open the menu again.
     root.$broadcast("focusToEnterChat");
   };
-  input.addEventListener("cancel", returnFocus);
+  input.addEventListener("cancel", finish);
   input.addEventListener("change", () => {
-    input.remove();
-    returnFocus();
+    finish();
     if (refuseIfLeft(dialog)) return;
     // The browser asks for permission to read a folder. A user who is typing may decline without having noticed the
     // question.
