@@ -184,6 +184,15 @@ test("previews a pasted picture, and downloads it once for its reader", async (t
     const asked = ann.page.waitForEvent("filechooser");
     await attach(ann, "File");
     await asked;
+    // The chooser has the focus, and looking for the file takes a minute. Meanwhile no dialog opens by itself.
+    await ann.page.evaluate(() => {
+      dispatchEvent(new Event("blur"));
+      const now = performance.now.bind(performance);
+      performance.now = () => now() + 60_000;
+    });
+    server.say("olena", "ann", "", CMD.msgType.BEEP);
+    await card(ann, "Signal from").waitFor();
+    await ann.page.evaluate(() => Reflect.deleteProperty(performance, "now"));
     await openBehind("olena");
     await ann.chooseFiles("#chosenFiles", fileURLToPath(import.meta.url));
     await ann.page.getByText("Nothing was sent").waitFor();
@@ -224,6 +233,8 @@ test("previews a pasted picture, and downloads it once for its reader", async (t
     await ann.page.keyboard.type(" thatt");
     // Undo would move the focus to the text behind the preview.
     for (const key of ["Backspace", "Control+Backspace", "Control+z"]) await ann.page.keyboard.press(key);
+    await ann.page.keyboard.press("Control+v");
+    await ann.page.getByText("Not pasted").waitFor();
     await ann.page.keyboard.type("this");
     await ann.page.keyboard.press("Shift+?");
     await ann.page.keyboard.press("Enter");

@@ -60,7 +60,13 @@ export async function picturePreview(
   picture.className = "ov-preview-picture";
   // A picture that can't be shown can still be sent.
   await picture.decode().catch(() => {});
-  const isConfirmed = await confirmSending(target, message, wording, html`${picture}`);
+  const isConfirmed = await confirmSending(
+    target,
+    message,
+    wording,
+    html`${picture}`,
+    ({ size }) => size === file.size,
+  );
   URL.revokeObjectURL(picture.src);
   const { naturalWidth, naturalHeight } = picture;
   return isConfirmed ? (naturalWidth ? `${naturalWidth}x${naturalHeight}` : "-") : undefined;
@@ -76,7 +82,7 @@ export function filePreview(
   const rows = files.slice(0, maxShownFiles).map((name) => html`<li class="ov-cut">${icon("file-o")} ${name}</li>`);
   const list = html`<ul class="ov-preview-files">${rows}</ul>
       ${more ? ovService.myReplaceFormated(ovService.Lang(1002), { n: more }) : ""}`;
-  return confirmSending(target, message, wording, list);
+  return confirmSending(target, message, wording, list, ({ name }) => files.includes(name));
 }
 
 const hasLeft = (target: string): boolean => ovComponents.root.GetChatTypeID() !== target;
@@ -96,6 +102,7 @@ async function confirmSending(
   message: Message,
   wording: Wording,
   shown: ReturnType<typeof html>,
+  isShown: (file: File) => boolean,
 ): Promise<boolean> {
   const { root } = ovComponents;
   const closing = new AbortController();
@@ -105,6 +112,14 @@ async function confirmSending(
   const sendButton = `${openPreview} [slot=confirm-button]`;
   root.$on("focusToEnterChat", () => document.querySelector<HTMLElement>(sendButton)?.focus(), { signal });
   addEventListener("keydown", (event) => typeInto(message, event), { capture: true, signal });
+  // The preview is small: the user could mistake it for the next screenshot, and send the wrong one.
+  const onPaste = (event: ClipboardEvent) => {
+    const [file] = event.clipboardData?.files ?? [];
+    // Impatient users paste the same file again.
+    const isSame = file !== undefined && isShown(file);
+    if (!isSame && (event.target as Element).closest(openPreview)) toast(text("transfer.pasteAgain"));
+  };
+  addEventListener("paste", onPaste, { signal });
   // After a drop, the window from which the files were dragged is in front.
   tellHost(CMD.ce_show_on_top, false, false, true);
   const ask = () => askConfirmation({ ...wording, message: shown, cancel: words.cancel, signal });
