@@ -473,6 +473,7 @@ test("offers uploads interrupted by a restart, and sends them once", async (t) =
     await note.waitFor({ state: "detached" });
   }
   await using ann = await startClient({ home });
+  await ann.page.locator("#passwordField input").waitFor();
   // The server has moved.
   await ann.page.evaluate(() => void Object.assign(ovConst.ServerInfo, { Host: "localhost" }));
   await logIn(ann, "ann");
