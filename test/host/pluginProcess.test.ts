@@ -94,6 +94,8 @@ test("keeps a process while the user sees its message", async (t) => {
 test("stops a harmful plugin, and reports the reason", async (t) => {
   const cases: [harm: string, code: string, reason: RegExp][] = [
     ["crash", `setTimeout(() => { throw new Error("no such printer") }, 50)`, /^ exit 1 Error: no such printer$/],
+    ["refusal", `fetch("http://127.0.0.1:2")`, /^ exit 1 Error: connect ECONNREFUSED 127.0.0.1:2$/],
+    ["rejection", `Promise.reject("no ink")`, /^ exit 1 .* "no ink"/],
     ["hang", `setTimeout(() => { for (;;); }, 50)`, /^does not answer exit 9 $/],
     [
       "torrent",

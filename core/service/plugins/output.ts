@@ -24,8 +24,10 @@ export class ProcessOutput {
     this.#id = id;
     this.#follow(stdout, (line) => info(`[plugin:${id}] bg: ${line}`, logLevel.L_Extended));
     this.#follow(stderr, (line) => {
-      // Node.js prints the source line and its own version around the error message.
-      if (/^\w*Error\b/.test(line) || !this.lastErrorLine) this.lastErrorLine = line;
+      // Node.js prints the source line and its own version around the error message, which is in brackets if the error
+      // has no stack. Of a web service that can't be reached, only the cause tells why.
+      const [, error] = /^(?: *\[cause\]: )?(\[?\w*(?:Error|Rejection)\b.*)/.exec(line) ?? [];
+      if (error || !this.lastErrorLine) this.lastErrorLine = error ?? line;
       this.#logThrottled(`[plugin:${id}] bg.err: ${line}`);
     });
     this.ended = Promise.allSettled([stdout, stderr].map((stream) => stream && finished(stream, { writable: false })));
