@@ -11,9 +11,10 @@ export function packPlugin(folder: string, file?: string): string {
   const path = resolve(file ?? `${id}-${version}.zip`);
   const archive = new AdmZip();
   for (const entry of readdirSync(folder, { withFileTypes: true })) {
-    // Skips hidden files, such as those of version control.
-    if (entry.name.startsWith(".")) continue;
     const source = resolve(folder, entry.name);
+    const isPackage = entry.name.startsWith(`${id}-`) && /^\d.*\.zip$/.test(entry.name.slice(id.length + 1));
+    // Skips earlier packages and hidden files, such as those of version control.
+    if (entry.name.startsWith(".") || isPackage || source === path) continue;
     if (entry.isDirectory()) archive.addLocalFolder(source, entry.name);
     else archive.addLocalFile(source);
   }

@@ -2,9 +2,11 @@ import assert from "node:assert/strict";
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import AdmZip from "adm-zip";
 import type { PluginManifest } from "../../core/client/modules/cmd/pluginRecords.ts";
 import { validateManifest } from "../../core/service/plugins/manifest.ts";
 import { compareVersions } from "../../core/service/plugins/versions.ts";
+import { packPlugin } from "../../scripts/packPlugin.ts";
 import { backgroundPlugin, packageOf, profileFolder, startPluginHost } from "./pluginHost.ts";
 
 const clock = (version: string, more: object = {}): Record<string, string> => ({
@@ -48,6 +50,14 @@ test("refuses an invalid manifest, and names its first error", () => {
   const full = { minHost: "4.10.2", capabilities: ["other"], contributions: { menuItems: [button] }, extra: 1 };
   assert.deepEqual(validateManifest({ ...sound, ...full }), { ...sound, ...full });
   assert.deepEqual([compareVersions("2026.10.1", "2026.9.30"), compareVersions("2026.6.7", "2026.6.7.0")], [1, 0]);
+});
+
+test("packs a plugin without its earlier packages", (t) => {
+  const folder = profileFolder(t);
+  for (const [name, text] of Object.entries(clock("1.0"))) writeFileSync(join(folder, name), text);
+  for (const name of ["clock-0.9.zip", "clock-data.zip", "new.zip"]) writeFileSync(join(folder, name), "");
+  const entries = new AdmZip(packPlugin(folder, join(folder, "new.zip"))).getEntries();
+  assert.deepEqual(entries.map(({ entryName }) => entryName).sort(), ["clock-data.zip", "manifest.json", "panel.js"]);
 });
 
 /** Returns the folders of the installed plugins, without the "package.json" beside them. */
