@@ -159,12 +159,37 @@ test("keeps text for the clicked dialog while a slow server opens it", async (t)
     assert.ok(await person.locator("#autoReceive input").isChecked());
   });
 
+  await step(t, "undoes whole characters, but no sent text", async () => {
+    // Some languages are written with an input method.
+    const session = await ann.page.context().newCDPSession(ann.page);
+    await session.send("Input.imeSetComposition", { text: "你", selectionStart: 1, selectionEnd: 1 });
+    await session.send("Input.insertText", { text: "你" });
+    await ann.page.keyboard.press("Control+z");
+    await holds(ann, "");
+    // Both emoji begin with the same half of a surrogate pair.
+    await ann.page.keyboard.insertText("😁");
+    await ann.page.keyboard.press("Home");
+    await ann.page.keyboard.insertText("😀");
+    await ann.page.keyboard.press("Control+z");
+    await ann.page.keyboard.type("x");
+    await holds(ann, "x😁");
+  });
+
   await step(t, "undoes nothing of another dialog", async () => {
     await ann.page.keyboard.type("Only for Boris");
     for (const key of ["Control+a", "Delete"]) await ann.page.keyboard.press(key);
     await open(ann, OLENA);
     await ann.page.keyboard.press("Control+z");
     await ann.page.keyboard.type("Hm");
+    await holds(ann, "Hm");
+    // Keys that are pressed too often lose nothing either, even if everything was deleted and typed again.
+    await ann.page.keyboard.press("Control+Backspace");
+    await ann.page.keyboard.type("Oh");
+    for (const key of ["Control+z", "Control+y"]) {
+      for (let i = 0; i < 9; i++) await ann.page.keyboard.press(key);
+    }
+    await holds(ann, "Oh");
+    for (const _time of [1, 2]) await ann.page.keyboard.press("Control+z");
     await holds(ann, "Hm");
   });
 

@@ -14,7 +14,7 @@ import { inputHeight } from "./inputHeight.ts";
 import type { Conversation } from "./openDialog.ts";
 import { type Quoted, quoting } from "./quoting.ts";
 import { SentTextHistory } from "./sentTextHistory.ts";
-import { isolateUndoHistory } from "./undoHistory.ts";
+import { undoHistory } from "./undoHistory.ts";
 
 interface Parts {
   outbox: Outbox;
@@ -37,7 +37,7 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
   /** The messages that reply drafts answer, for dialogs that are not shown. */
   const replyTargets = new Map<string, Quoted>();
   // First, because its event handlers must run before those that read the text.
-  const resetUndo = isolateUndoHistory(input);
+  const resetUndo = undoHistory(input);
 
   function send(): void {
     const { dialog } = conversation;
@@ -152,10 +152,10 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
     /** Called when another dialog is opened. */
     start(dialog: OpenDialog) {
       sentTexts.start();
-      resetUndo();
       input.classList.remove("ov-long-text");
       input.value = "";
       showDraft(dialog);
+      resetUndo();
     },
     /** Called when the dialog has become visible. */
     show() {

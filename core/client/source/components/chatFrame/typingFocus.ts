@@ -68,7 +68,8 @@ export function keepTypingFocus(conversation: Conversation): void {
     const isWriting = isTextKey(event) || isEditKey(event) || isCorrection;
     // If the user has opened a menu with the mouse and then writes, that closes the menu and doesn't choose an entry.
     if (isInMenu && isWriting && textInView()) {
-      event.stopImmediatePropagation();
+      // Undo and redo work in the input at once.
+      if (!isEditKey(event)) event.stopImmediatePropagation();
       closeMenu();
       focusText();
       return;

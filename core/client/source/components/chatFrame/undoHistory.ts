@@ -1,41 +1,113 @@
-/**
- * Keeps the undo history of each dialog apart. The browser undoes changes even if the field holds another text by now:
- * text deleted in one dialog would come back in the next one, for other people to read. Returns the function that
- * starts a new history.
- */
-export function isolateUndoHistory(input: HTMLTextAreaElement): () => void {
-  /** Hashes of all texts since the history was started. Undo may only lead to one of them. */
-  const knownTexts = new Set<number>();
-  let before = "";
+import { ovConst } from "../../service/ovConst.ts";
 
-  // When everything in a field is undone, the browser goes on with the one before, even if that is hidden.
+/** A change of the text: at `start`, `inserted` has replaced `removed`. */
+interface Change {
+  start: number;
+  removed: string;
+  inserted: string;
+}
+
+/**
+ * Undoes and redoes changes of the input. The browser's own history is the same for all dialogs: text deleted in one
+ * would come back in the next one, for other people to read. It also loses text that was typed after everything had
+ * been deleted. Returns the function that starts a new history.
+ */
+export function undoHistory(input: HTMLTextAreaElement): () => void {
+  let changes: Change[] = [];
+  /** How many of the changes are in the text. The others have been undone. */
+  let done = 0;
+  /** The text after the last known change. */
+  let text = "";
+  /** The kind of the last change, such as "insertText". */
+  let lastType = "";
+
+  function restart(): void {
+    changes = [];
+    done = 0;
+    text = input.value;
+  }
+
+  function step(isUndo: boolean): void {
+    if (input.value !== text) restart();
+    const change = changes[isUndo ? done - 1 : done];
+    if (!change) return;
+    done += isUndo ? -1 : 1;
+    lastType = "";
+    const { start, removed, inserted } = change;
+    const [before, after] = isUndo ? [inserted, removed] : [removed, inserted];
+    input.setRangeText(after, start, start + before.length, "end");
+    text = input.value;
+    // Scrolls to the caret.
+    input.blur();
+    input.focus();
+    input.dispatchEvent(new Event("input"));
+  }
+
+  function record(type: string): void {
+    const change = changeBetween(text, input.value, input.selectionEnd);
+    const { start, removed, inserted } = change;
+    if (!removed && !inserted) return;
+    text = input.value;
+    changes.length = done;
+    const last = type === lastType ? changes.at(-1) : undefined;
+    lastType = type;
+    // Typed characters are undone by words, and deleted ones together.
+    const isSameWord = last && !removed && start === last.start + last.inserted.length && !/\s$/.test(last.inserted);
+    if (isSameWord && type === "insertText") last.inserted += inserted;
+    else if (type === "deleteContentBackward" && last && start + removed.length === last.start) {
+      last.start = start;
+      last.removed = removed + last.removed;
+    } else if (type === "deleteContentForward" && last && start === last.start) last.removed += removed;
+    else done = changes.push(change);
+  }
+
+  // If a script has set the text, the earlier changes no longer fit.
+  input.addEventListener("beforeinput", ({ isComposing }) => {
+    if (!isComposing && input.value !== text) restart();
+  });
+  input.addEventListener("compositionstart", () => {
+    if (input.value !== text) restart();
+  });
+  input.addEventListener("input", (event) => {
+    if (event instanceof InputEvent && !event.isComposing) record(event.inputType);
+  });
+  input.addEventListener("compositionend", () => record(""));
+  // Not on the input: after a click on a message, the same key first returns the focus there.
+  document.addEventListener("keydown", (event) => {
+    const { keyCode, ctrlKey, metaKey, shiftKey, altKey } = event;
+    const { z, y } = ovConst.keyCodes;
+    if (document.activeElement !== input || ctrlKey === metaKey || altKey || (keyCode !== z && keyCode !== y)) return;
+    event.preventDefault();
+    step(keyCode === z && !shiftKey);
+  });
   document.addEventListener("beforeinput", (event) => {
+    if (!/^history/.test(event.inputType)) return;
     const { activeElement } = document;
     const field = event.target as Element;
     // A click on a message takes the focus from the input.
     const isMeant = activeElement === field || (activeElement === document.body && field.checkVisibility());
-    if (/^history/.test(event.inputType) && !isMeant) event.preventDefault();
+    // When everything in a field is undone, the browser goes on with the one before, even if that is hidden.
+    if (field === input || !isMeant) event.preventDefault();
+    // From the menu of macOS.
+    if (field === input && isMeant) step(event.inputType === "historyUndo");
   });
-  input.addEventListener("beforeinput", () => {
-    before = input.value;
-    knownTexts.add(hashOf(before));
-  });
-  input.addEventListener("input", (event) => {
-    const hash = hashOf(input.value);
-    if (!(event instanceof InputEvent && /^history/.test(event.inputType))) {
-      knownTexts.add(hash);
-      return;
-    }
-    if (!knownTexts.has(hash)) input.value = before;
-    // The browser selects what comes back. If that is the whole text, the next key would delete it.
-    if (input.selectionEnd - input.selectionStart === input.value.length) input.selectionStart = input.selectionEnd;
-  });
-  return () => knownTexts.clear();
+  return restart;
 }
 
-/** Returns a hash. Long texts change with every key, and storing each version would take too much memory. */
-function hashOf(text: string): number {
-  let hash = text.length;
-  for (let i = 0; i < text.length; i++) hash = (Math.imul(hash, 31) + text.charCodeAt(i)) | 0;
-  return hash;
+/** Finds the change that ends at the caret. The text alone doesn't tell which of two equal characters was typed. */
+function changeBetween(before: string, after: string, caret: number): Change {
+  const max = Math.min(before.length, after.length);
+  let rest = 0;
+  while (
+    rest < Math.min(max, after.length - caret) &&
+    before.charCodeAt(before.length - rest - 1) === after.charCodeAt(after.length - rest - 1)
+  )
+    rest++;
+  let start = 0;
+  while (start < max - rest && before.charCodeAt(start) === after.charCodeAt(start)) start++;
+  return {
+    start,
+    removed: before.slice(start, before.length - rest),
+    inserted: after.slice(start, after.length - rest),
+  };
 }
