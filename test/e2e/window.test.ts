@@ -373,6 +373,12 @@ test("raises the window for a signal, without foreign keystrokes", async (t) => 
     await fact.hover();
     await mouse.up();
     assert.equal(await fact.evaluate((fact) => getSelection()?.containsNode(fact, true)), false);
+    // The label that only screen readers read isn't copied with the value.
+    await fact.hover();
+    await mouse.down();
+    await fact.locator(".fa").hover();
+    await mouse.up();
+    assert.match(await client.page.evaluate(() => String(getSelection())), /^\s*\d+$/);
   });
 });
 
