@@ -139,9 +139,22 @@ test("lays out few messages far back, and shows all on the way down", async () =
       return message(ann, "word 1.").count();
     });
   };
+  await page.context().grantPermissions(["clipboard-read"]);
+  const copy = async (expected: RegExp) => {
+    await page.keyboard.press("Control+c");
+    await until(`${expected} in the clipboard`, async () =>
+      expected.test(await page.evaluate(() => navigator.clipboard.readText())),
+    );
+  };
+  await message(ann, "word 700.").click();
   await climb();
   assert.equal(await messages(ann).count(), 700);
   assert.ok((await laidOut().count()) < 500);
+  // What the user selects and copies includes the others.
+  await message(ann, "word 1.").click({ modifiers: ["Shift"] });
+  await copy(/word 2\..*word 699\./s);
+  await message(ann, "word 1.").click();
+  await climb();
 
   // Messages that arrive meanwhile stay unread.
   server.say("boris", "ann", "word 701.");
@@ -185,4 +198,12 @@ test("lays out few messages far back, and shows all on the way down", async () =
   await page.mouse.move(x + width - 5, y + height, { steps: 30 });
   await message(ann, "word 703.").waitFor();
   await page.mouse.up();
+
+  // A selection that is dragged from there to the first message contains all between them.
+  await message(ann, "word 703.").hover();
+  await page.mouse.down();
+  await climb();
+  await message(ann, "word 1.").hover();
+  await page.mouse.up();
+  await copy(/word 2\..*word 702\./s);
 });

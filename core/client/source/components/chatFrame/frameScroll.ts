@@ -123,7 +123,11 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
       return;
     }
     // During a drag, a new layout would move the end of the scroll bar away from the mouse.
-    if (!isDragged) collapseDistant(frame);
+    if (!isDragged) {
+      // The browser drops folded messages from a selection.
+      if (getSelection()?.isCollapsed === false) frame.fold();
+      else collapseDistant(frame);
+    }
     const distance = restOf(frame);
     if (distance < atEndPx) scrollingElement = undefined;
     // When messages are removed, the frame scrolls up without the user, and is at its end.

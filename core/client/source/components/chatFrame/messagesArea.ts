@@ -42,6 +42,9 @@ export function messagesArea(conversation: Conversation): MessagesArea {
   const output = document.createElement("div");
   output.id = "chatTextOutputChatFrame";
   frames.initView(output);
+  // Lays out all messages before the user selects or copies a range: the browser leaves out folded ones.
+  output.addEventListener("mousedown", ({ shiftKey }) => shiftKey && conversation.frame?.fold(), { capture: true });
+  document.addEventListener("copy", () => getSelection()?.isCollapsed || conversation.frame?.fold(), { capture: true });
   let isLoading = false;
   /** Dialogs whose history has been loaded, even if it contained nothing to show. */
   const loadedDialogs = new Set<string>();
