@@ -66,12 +66,17 @@ test("installs, runs, updates, breaks and removes the sample plugins", async (t)
   await screen.locator("textarea").fill("VPN = access from outside");
   await screen.getByRole("button", { name: "Save" }).click();
   await screen.getByText("Saved").waitFor();
+  // The user goes on with the list. The message behind the window gets none of it.
+  for (const key of ["Enter", "Control+End"]) await page.keyboard.press(key);
+  await page.keyboard.type("LAN = office network");
+  const list = "VPN = access from outside\nLAN = office network";
+  assert.equal(await screen.locator("textarea").inputValue(), list);
   // After a click beside a window, what the user types isn't for the one behind it: here it may be a password.
   await page.getByRole("button", { name: "QRCode" }).click();
   await page.getByLabel("Your password").waitFor();
   await page.mouse.click(5, 5);
   await page.keyboard.type("secret");
-  assert.equal(await screen.locator("textarea").inputValue(), "VPN = access from outside");
+  assert.equal(await screen.locator("textarea").inputValue(), list);
   await page.getByRole("button", { name: "Cancel" }).click();
   const note = page.locator(".ov-plugin-msg-note");
   await message(ann, "Is the VPN up?").locator(note).getByText("VPN: access from outside").waitFor();

@@ -29,10 +29,18 @@ const buttons = `:is(#ChatWrapper, ${callControls}) :is(button, vaadin-button):n
 export function keepTypingFocus(conversation: Conversation): void {
   const { input } = conversation;
 
-  function textInView(): HTMLTextAreaElement | undefined {
+  /** The text field that had the focus last. */
+  let lastField: HTMLElement | null = null;
+  const onFocusin = ({ target }: FocusEvent) => {
+    if ((target as Element).matches(":read-write")) lastField = target as HTMLElement;
+  };
+
+  function textInView(): HTMLElement | undefined {
     if (isMediaFullscreen() || !isTypingRedirectAllowed()) return undefined;
     const window = coveringWindow();
     if (window) return window.querySelector("textarea") ?? undefined;
+    // After a click on "Save" in a plugin's window, the text goes on there and not in the message behind it.
+    if (lastField && document.activeElement?.closest(".ov-free-window")?.contains(lastField)) return lastField;
     const other = document.querySelector<HTMLTextAreaElement>(pageText);
     return other ?? (conversation.isVisible ? input : undefined);
   }
@@ -116,6 +124,7 @@ export function keepTypingFocus(conversation: Conversation): void {
     target.addEventListener("click", () => setTimeout(() => conversation.focus()), { once: true });
   };
 
+  document.addEventListener("focusin", onFocusin);
   document.addEventListener("click", onClick, { capture: true });
   document.addEventListener("contextmenu", onClick, { capture: true });
   document.addEventListener("keydown", onKeydown, { capture: true });
