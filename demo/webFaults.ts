@@ -1,7 +1,7 @@
 import type { Socket } from "node:net";
 import type { Delay } from "./faults.ts";
 
-export type WebPlace = "uploading" | "files";
+export type WebPlace = "uploading" | "files" | "updates";
 
 /**
  * What happens to a request to the file service: it is refused or delayed, its connection breaks after a number of

@@ -88,7 +88,7 @@ export async function startWebService(hub: Hub, files: FileStore, options: WebSe
     const url = new URL(request.url ?? "/", "http://server");
     const [, place = "", name = ""] = url.pathname.split("/");
     const isUpload = place === "uploading" && request.method === "POST";
-    const isFile = (isUpload && !url.searchParams.has("cancel")) || place === "files";
+    const isFile = (isUpload && !url.searchParams.has("cancel")) || place === "files" || place === "updates";
     const fault = isFile ? options.faults.next(place as WebPlace) : undefined;
     if (fault && "status" in fault) throw new HttpRefusal(fault.status, fault.message ?? "refused on order");
     if (fault && "late" in fault) await waitFor(fault.late);

@@ -8,7 +8,7 @@ import { startServer } from "../../demo/server.ts";
 import type { UpdatePackage } from "../../demo/webService.ts";
 import { homeFolder, startClient, startHost } from "./fixtures/client.ts";
 import { enter, hurry, loggedIn, logIn } from "./fixtures/session.ts";
-import { holds, message, OLENA, open } from "./fixtures/talk.ts";
+import { confirm, holds, message, OLENA, open } from "./fixtures/talk.ts";
 
 test("offers a newer client, and downloads it on request", async () => {
   await using server = await startServer({
@@ -54,24 +54,56 @@ test("returns to the login if an update is declined or fails", async () => {
   await page.locator("#passwordField input").waitFor();
 });
 
-test("shows nothing of the last user after an update was declined", async () => {
+test("shows nothing of the last user after a declined or failed update", async () => {
   const updates = { "updatelinux.zip": { version: "1.1.1", required: true as const } };
   await using server = await startServer({ updates });
   for (const name of ["ann", "boris"]) server.say("olena", name, `For ${name}`);
   await using client = await startClient({ server });
+  const { page } = client;
+  // After "Update", the user isn't asked again.
+  for (const answer of ["Cancel", "Update", undefined]) {
+    await logIn(client, "ann");
+    await open(client, OLENA);
+    await page.keyboard.type("A draft");
+    await hurry(client);
+    // A question that is still open doesn't hide what follows.
+    await page.keyboard.press("Alt+KeyX");
+    await page.getByText("Exit from chat?").waitFor();
+    await client.command(CMD.ce_hide_program);
+    await page.waitForFunction(() => !ovConst.mainWindowSate.visible);
+    updates["updatelinux.zip"].version = "2999.1.1";
+    server.cut("ann");
+    await page.waitForFunction(() => ovConst.mainWindowSate.visible);
+    const question = page.getByRole("alertdialog").filter({ hasText: `127.0.0.1: ${server.port}` });
+    if (answer) await question.getByRole("button", { name: answer }).click();
+    if (answer !== "Cancel") await page.getByRole("button", { name: "Close" }).click();
+    await page.locator("#passwordField input").waitFor();
+    updates["updatelinux.zip"].version = "1.1.1";
+    await logIn(client, "boris");
+    await open(client, OLENA);
+    await message(client, "For boris").waitFor();
+    await holds(client, "");
+    await page.keyboard.press("Alt+A");
+    await page.locator("#passwordField input").waitFor();
+  }
+});
+
+test("returns to the login if an update fails that has become required", async () => {
+  const update: UpdatePackage = { version: "2999.1.1" };
+  await using server = await startServer({ updates: { "updatelinux.zip": update } });
+  await using client = await startClient({ server });
+  const { page } = client;
   await logIn(client, "ann");
-  await open(client, OLENA);
-  await client.page.keyboard.type("A draft");
   await hurry(client);
-  updates["updatelinux.zip"].version = "2999.1.1";
+  await page.evaluate(() => ovComponents.root.$broadcast("checkUpdate"));
+  await page.locator("#updateBtnWrapper").click();
+  server.disturb("updates", { late: () => page.locator("#ChatWrapper").waitFor({ state: "hidden" }) });
+  await page.getByRole("alertdialog").getByRole("button", { name: "Update" }).click();
+  await page.getByText("Downloading update").waitFor();
+  update.required = true;
   server.cut("ann");
-  await client.page.getByRole("alertdialog").getByRole("button", { name: "Cancel" }).click();
-  await client.page.locator("#passwordField input").waitFor();
-  updates["updatelinux.zip"].version = "1.1.1";
-  await logIn(client, "boris");
-  await open(client, OLENA);
-  await message(client, "For boris").waitFor();
-  await holds(client, "");
+  await confirm(client);
+  await page.locator("#passwordField input").waitFor();
 });
 
 test("logs in automatically after the update that the login required", async (t) => {

@@ -5,6 +5,7 @@ import { DownloadUploadManager } from "../../../modules/ovtools/files/downloadUp
 import { askHost, tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { showHiddenWindow } from "../../service/ovCmdParser/failures.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { WindowView } from "../../service/views.ts";
 import { shorten } from "../../ui/markup.ts";
@@ -46,6 +47,8 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
    * Downloads nothing before the user has accepted updates from this server. A later offer replaces the open question.
    */
   async function start(serverId: string | number | undefined, wanted?: "wanted"): Promise<void> {
+    // A login may require the update that the user has started. If it fails then, the login form has to open.
+    if (!wanted) isWanted = false;
     if (box) return;
     question?.abort();
     const mine = new AbortController();
@@ -71,6 +74,7 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
     box.close();
     box = undefined;
     manager.strip.clear();
+    if (!ok && !isWanted) showHiddenWindow();
     const proceed = () => {
       if (!isWanted) root.$broadcast("showLogin");
     };
@@ -104,6 +108,7 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
     const accepted = server && (await askHost(CMD.ce_storage_get, server, null, acceptsUpdates).catch(() => null));
     if (signal.aborted) return false;
     const isKnown = accepted === true || accepted === serverId;
+    if (!isKnown) showHiddenWindow();
     const isAccepted =
       (isKnown && !wanted) ||
       (await askConfirmation({

@@ -70,6 +70,14 @@ const refusedChanges = new Map<number, string>([
 /** Errors shown as a toast: a message was not forwarded, or the offered update can't be installed here. */
 const isPassingError = (number: number) => number === 147 || (number >= 412 && number <= 416);
 
+/**
+ * Called when the client is offline until the user does something. With the window hidden, they would believe that they
+ * are still online.
+ */
+export function showHiddenWindow(): void {
+  if (!ovConst.mainWindowSate.visible) tellHost(CMD.ce_show_on_top);
+}
+
 /** Handles the server's errors, lost connections and the end of the program. */
 export function failureHandlers(context: HubContext): { server: ServerHandlers; host: HostHandlers } {
   const { root } = context;
@@ -152,8 +160,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     session.change("out");
     // Removes the notice that the connection is being restored.
     if (isReconnect) root.$broadcast("hideAllErrors");
-    // With the window hidden, the user would believe that they are still online.
-    if (!ovConst.mainWindowSate.visible) tellHost(CMD.ce_show_on_top);
+    showHiddenWindow();
     const onErrorClosed = () => {
       // The error box takes a while to fade out. The user may have logged in again by then.
       if (session.phase !== "out") return;
