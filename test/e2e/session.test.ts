@@ -136,18 +136,26 @@ test("shows no dialogs or drafts of the old server after a reinstallation", asyn
   assert.deepEqual(await messages(client).locator(".messageText").allInnerTexts(), ["Who are you?", "Ann"]);
 });
 
-test("stops reconnecting if the account is blocked or deleted", async () => {
+test("stops reconnecting if the server refuses the login", async () => {
   await using server = await startServer();
+  server.say("boris", "ann", "Hello");
   await using client = await startClient({ server });
+  let typed = "";
   for (const [error, reason] of [
+    [14, "incorrect user password"],
     [15, "the user UIN 1 is blocked"],
     [17, "a user with this UIN (1) is not registered"],
   ] as const) {
     await logIn(client, "ann");
     await hurry(client);
+    await open(client, BORIS);
+    await holds(client, typed);
     server.refuse(CMD.cs_login, error, [1]);
     server.cut();
     await client.page.getByText(reason).waitFor();
+    // A user who is still writing neither closes the error nor loses a word.
+    await write(client, `${error}`);
+    typed += `${error}\n`;
     await client.page.getByRole("button", { name: "Close", exact: true }).click();
     await client.page.locator("#passwordField input").waitFor();
   }

@@ -240,7 +240,8 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
     state.remember = false;
     // Runs again when the error message is closed. By then the user may have typed the next password, which must stay.
     if (pwd) state.password = "";
-    showForm();
+    // After a session, the form opens in a fresh page once the error is closed.
+    if (!ovConst.UserInfo.UIN) showForm();
     return undefined;
   };
   root.ErrorActions[WrongPassword] = forgetPassword;
