@@ -434,6 +434,29 @@ test("merges a stored draft that loads after typing has started", async () => {
   assert.equal(saved["_templ_UIN-2-"], "old\nnew");
 });
 
+test("keeps the drafts for two servers at one address apart", async (t) => {
+  const { ServID } = ovConst.UserInfo;
+  t.after(() => Object.assign(ovConst.UserInfo, { ServID }));
+  const saved: Record<string, unknown> = {};
+  let isServerSaved = false;
+  const COMMON = {
+    read: async (name: string) => saved[name] ?? null,
+    saveTogether: async (values: Record<string, unknown>) => void (isServerSaved && Object.assign(saved, values)),
+  };
+  const stored = new UserStorage({ Storage: { COMMON } } as unknown as typeof root);
+  const readAt = (server: string) => {
+    stored.clear();
+    ovConst.UserInfo.ServID = server;
+    return stored.read("draft");
+  };
+  await readAt("first");
+  await stored.flush();
+  isServerSaved = true;
+  stored.set("draft", "Between us");
+  await stored.flush();
+  assert.deepEqual([await readAt("second"), await readAt("first")], [null, "Between us"]);
+});
+
 test("retries a failed write without overwriting newer values", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout", "Date"], now: 3_600_000 });
   const saved: Record<string, unknown> = {};

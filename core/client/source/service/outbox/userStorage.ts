@@ -33,6 +33,11 @@ export class UserStorage {
   #flushed: PromiseWithResolvers<void> | undefined;
   /** Added to the keys of a server other than the first one at its address. */
   #keySuffix = "";
+  /**
+   * The ID of this server if it is the first one at its address. Written with each value, as the profile stores nothing
+   * before the server is saved.
+   */
+  #firstServer = "";
   #suffixLoaded: Promise<void> | undefined;
 
   constructor(root: Pick<RootScope, "Storage">) {
@@ -55,7 +60,7 @@ export class UserStorage {
     const server = String(ovConst.UserInfo.ServID ?? "");
     if (!server) return;
     const first = await this.#read(firstServerKey);
-    if (first === null) this.set(firstServerKey, server);
+    if (first === null) this.#firstServer = server;
     else if (first !== server) this.#keySuffix = server;
   }
 
@@ -72,9 +77,14 @@ export class UserStorage {
 
   /** An empty string removes the value. */
   set(name: string, value: unknown): void {
-    this.#dirty.set(name + this.#keySuffix, value);
-    this.#latest.set(name + this.#keySuffix, value);
+    this.#change(name + this.#keySuffix, value);
+    if (this.#firstServer) this.#change(firstServerKey, this.#firstServer);
     this.#scheduleWrite(Math.max(this.#lastWriteAt + writeIntervalMs - performance.now(), batchDelayMs));
+  }
+
+  #change(key: string, value: unknown): void {
+    this.#dirty.set(key, value);
+    this.#latest.set(key, value);
   }
 
   #scheduleWrite(time: number): void {
@@ -122,6 +132,7 @@ export class UserStorage {
     this.#flushed = undefined;
     this.#suffixLoaded = undefined;
     this.#keySuffix = "";
+    this.#firstServer = "";
     this.hasWriteFailed = false;
   }
 }
