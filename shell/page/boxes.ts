@@ -75,10 +75,16 @@ export async function showMenu(rows: MenuRow[], x: number, y: number): Promise<n
   });
   let isChoosing = false;
   dialog.addEventListener("keydown", (event) => {
-    const { key } = event;
+    const { key, ctrlKey, altKey } = event;
+    const isShortcut = (ctrlKey || altKey || /^F\d/.test(key)) && !/^(Control|Shift|Alt|Enter)/.test(key);
     // Typing or a shortcut such as Ctrl+V closes the menu, because the user is continuing a text: Space would activate
     // the first row, which may paste the clipboard into a message.
-    if (!isChoosing && key.length === 1) dialog.close();
+    if (isShortcut || (!isChoosing && key.length === 1)) {
+      dialog.close();
+      // The page's shortcuts work as they do without the menu.
+      if (!document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", event))) event.preventDefault();
+      return;
+    }
     if (key !== "ArrowDown" && key !== "ArrowUp") return;
     isChoosing = true;
     const buttons = [...dialog.querySelectorAll<HTMLButtonElement>("button:enabled")];

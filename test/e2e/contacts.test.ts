@@ -53,7 +53,10 @@ test("finds people in the organisation, and opens their dialogs", async (t) => {
   await step(t, "searches for text that is typed in the tree", async () => {
     await page.locator("#treeContactsCommonContacts input").focus();
     await page.keyboard.press("ArrowDown");
-    // Text typed in the tree goes into the search field.
+    await row(page, "Hanna Weber").click({ button: "right" });
+    await page.locator("vaadin-context-menu[opened] :focus").waitFor();
+    await page.keyboard.press("F8");
+    // Text typed in the tree goes into the search field, even after a shortcut in its menu.
     await page.keyboard.type("fischer no");
     await row(page, "Hanna Weber").waitFor({ state: "hidden" });
     assert.deepEqual((await rows(page).locator(".ov-cut").allInnerTexts()).sort(), [

@@ -218,6 +218,33 @@ test("keeps text for the clicked dialog while a slow server opens it", async (t)
     await holds(ann, "Hm");
   });
 
+  await step(t, "uses shortcuts in an open menu", async () => {
+    for (const [menu, button, key, field] of [
+      ["#btnTopContextMenu", "left", "Control+f", "#searchChatTextChatFrame input"],
+      ["#clipPopupButton", "left", "Alt+Shift+F", "#globalSearch input"],
+      ["#enterChatTextChatFrame", "right", "Control+f", "#searchChatTextChatFrame input"],
+    ] as const) {
+      await ann.page.locator(menu).click({ button });
+      await ann.page.locator("vaadin-context-menu[opened] :focus, orvane-box .menu").waitFor();
+      await ann.page.keyboard.press(key);
+      await ann.page.keyboard.type("bori");
+      assert.equal(await ann.page.locator(field).inputValue(), "bori");
+      await ann.page.keyboard.press("Escape");
+    }
+    // Otherwise the next text would go to the wrong person.
+    const partner = ann.page.locator("#displayNameChatFrame").getByText(OLENA);
+    await ann.page.locator("#clipPopupButton").click();
+    await ann.page.locator("vaadin-context-menu[opened] :focus").waitFor();
+    await ann.page.keyboard.press("Control+Tab");
+    await partner.waitFor({ state: "detached" });
+    await input(ann).click({ button: "right" });
+    await ann.page.locator("orvane-box .menu").waitFor();
+    // The client ignores a second step from dialog to dialog that comes quicker than a person can press the keys.
+    for (const key of ["ArrowDown", "Control+Shift+Tab"]) await ann.page.keyboard.press(key, { delay: 100 });
+    await partner.waitFor();
+    await holds(ann, "Hm");
+  });
+
   await step(t, "shows the dialogs again after a cancelled search", async () => {
     await ann.page.keyboard.press("Alt+Shift+F");
     await ann.page.keyboard.type("bori");

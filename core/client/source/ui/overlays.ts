@@ -77,7 +77,7 @@ export function openMenu(
     if (event.detail.value || !wasOpen) return;
     releaseKeys();
     // Deferred, since the menu first returns the focus to its button, where the next space would open it again.
-    if (closed) setTimeout(() => isAwaiting() || closed());
+    setTimeout(() => isAwaiting() || closed?.());
   });
   document.body.append(menu);
   const { x, y } = place instanceof Element ? place.getBoundingClientRect() : place;
@@ -92,7 +92,13 @@ export function openMenu(
   const selected = selection?.isCollapsed === false && selection.getRangeAt(0);
   menu.listenOn.dispatchEvent(new CustomEvent("ov-menu-place", { detail, cancelable: true }));
   if (selected) selection.addRange(selected);
-  closeOpenMenu = () => menu.close();
+  closeOpenMenu = () => {
+    if (!menu.opened) return;
+    menu.close();
+    // Not deferred, because the caller may focus another element next.
+    closed?.();
+    closed = undefined;
+  };
   return closeOpenMenu;
 }
 

@@ -108,6 +108,11 @@ export class HotkeyManager {
     return last ? last.kind === "add" : this.#presets.get(name)?.inactive === false;
   }
 
+  /** Whether any preset has a binding for this key, even a disabled one. */
+  isBound(event: KeyboardEvent): boolean {
+    return this.#byCombination.has(combinationOf(event.keyCode, event));
+  }
+
   /** Removes all presets of this level and above. The first modal preset has level 1. */
   clearPresetLevel(level: number): void {
     this.#deactivate((preset) => preset.level >= level);

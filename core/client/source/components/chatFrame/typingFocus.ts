@@ -68,12 +68,23 @@ export function keepTypingFocus(conversation: Conversation): void {
     if (key !== " ") isTypingText = isTextKey(event);
     const isFocusedByKey = focused !== clickedElement && focused !== document.body;
     const isEmptyAreaClicked = focused === document.body && clickedElement === focused;
-    const isInMenu = clickedElement !== null && focused?.closest("vaadin-context-menu[opened]");
+    const menu = focused?.closest("vaadin-context-menu[opened]");
+    const isInMenu = clickedElement !== null && menu;
     // In a menu, text may follow a shortcut such as Ctrl+C.
     if (!isInMenu || !ctrlKey) clickedElement = null;
     // In lists, Backspace has a meaning of its own.
     const isCorrection = key === "Backspace" && (isInMenu || focused === document.body);
     const isWriting = isTextKey(event) || isEditKey(event) || isCorrection;
+    // Ctrl+Enter belongs to the menu like Enter: it might send an unfinished text.
+    const isShortcut = (ctrlKey || altKey || /^F\d/.test(key)) && key !== "Enter" && !isTextKey(event);
+    // A shortcut closes the menu and then works as usual.
+    if (menu && isShortcut && conversation.root.hotKeyDispatcher.isBound(event)) {
+      event.stopImmediatePropagation();
+      closeMenu();
+      // Dispatches a copy, because the menu blocks all shortcuts until the next keystroke.
+      if (!document.activeElement?.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
+      return;
+    }
     // If the user has opened a menu with the mouse and then writes, that closes the menu and doesn't choose an entry.
     if (isInMenu && isWriting && textInView()) {
       // Undo and redo work in the input at once.
