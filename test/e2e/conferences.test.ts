@@ -45,9 +45,24 @@ test("says what Enter does with a name, and sends an empty password by button", 
   await using client = await startClient({ server });
   const { page } = client;
   await logIn(client, "ann");
-  await page.locator("#channelManager").click();
-  await page.locator("#ConfManagerWindow").getByText("Vault").waitFor();
-  await page.locator("#conManagerFilterField").fill("vault");
+
+  // Enter waits for the list. Otherwise, a password that is typed at once would become part of a new conference's name.
+  const enterBeforeList = async (name: string) => {
+    const listed = Promise.withResolvers<void>();
+    server.delay(CMD.cs_get_channels_list, () => listed.promise);
+    await page.locator("#channelManager").click();
+    await page.locator("#conManagerFilterField").fill(name);
+    await page.keyboard.press("Enter");
+    return listed.resolve;
+  };
+  const list = await enterBeforeList("Vault");
+  await page.keyboard.type("secret");
+  list();
+  await page.locator("vaadin-password-field input:focus").press("Escape");
+  await page.locator("vaadin-password-field").waitFor({ state: "detached" });
+
+  // It creates no conference before the user has seen that none has this name.
+  (await enterBeforeList("vault"))();
   await page.getByText('Press Enter to create the conference "vault"').waitFor();
   await page.locator("#conManagerFilterField").fill("Vault");
   await page.getByText('Press Enter to open the conference "Vault"').waitFor();

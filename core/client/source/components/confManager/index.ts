@@ -7,6 +7,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { WindowView } from "../../service/views.ts";
 import { emptyState, icon, itemContent, loadingState, toolButton } from "../../ui/elements.ts";
+import { runAsResult } from "../../ui/keyboardFocus.ts";
 import { LongList } from "../../ui/longList.ts";
 import { askText } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
@@ -37,6 +38,7 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
     function leave(): void {
       if (!field.value) close();
       else {
+        field.readOnly = false;
         field.value = "";
         draw();
       }
@@ -50,7 +52,12 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
 
     function openOrCreate(): void {
       const name = typed();
-      if (!name || !conferences) return;
+      if (!name) return;
+      if (!conferences) {
+        // Enter waits for the list. What the user types until then, such as the password, isn't part of the name.
+        field.readOnly = true;
+        return;
+      }
       const { known, isAllowed } = findTyped();
       if (!isAllowed) {
         const number = known ? 8 : 7;
@@ -132,12 +139,18 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
         (found) => {
           conferences = found;
           draw();
+          const isEntered = field.readOnly;
+          field.readOnly = false;
+          // A new conference needs another Enter, as the user hasn't seen yet that none has this name.
+          if (isEntered && findTyped().known) runAsResult(openOrCreate);
         },
       ]);
     }
 
     close = () => {
       close = () => {};
+      // Enter no longer waits for the list.
+      field.readOnly = false;
       box.close();
       root.$broadcast("focusToEnterChat");
     };
