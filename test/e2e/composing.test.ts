@@ -25,8 +25,15 @@ test("inserts phrases, emoji and code at the caret", async (t) => {
     await phrase.press("Enter");
     await errorCard(ann).waitFor();
     await ann.page.locator("#quickPhrases").getByText("On the server:").waitFor();
+    const stored = Promise.withResolvers<void>();
+    server.delay(CMD.cs_get_msgtemplates, () => stored.promise);
     await phrase.press("Enter");
+    // A message that the user begins too early doesn't become part of the phrase.
+    await keyboard.type("Hello");
+    stored.resolve();
     await phrase.waitFor({ state: "detached" });
+    // Text typed while a window closes disables the input until Tab is pressed.
+    await keyboard.press("Tab");
   });
 
   await step(t, "inserts phrases and emoji at the caret", async () => {

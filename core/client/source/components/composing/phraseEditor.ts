@@ -58,6 +58,7 @@ export async function editPhrases(root: RootScope, closed: () => void): Promise<
   onStoredPhrases = (stored, before) => {
     const isStored = (name: string, phrase = "") => phrase.trim() === (stored[name] ?? "").trim();
     for (const field of fields) {
+      field.readonly = false;
       const { name, value } = field;
       if (sent) {
         field.invalid = !isStored(name, sent[name]);
@@ -79,6 +80,8 @@ export async function editPhrases(root: RootScope, closed: () => void): Promise<
       return;
     }
     sent = phrases();
+    // The window closes when the server has answered. What the user types until then isn't part of a phrase.
+    for (const field of fields) field.readonly = true;
     const others = JSON.stringify({ ...sent, Others: "" });
     sendReliably(root, () => {
       root.SendCMDToServer([CMD.cs_update_msgtemplates, ovConst.SessionID, others]);
