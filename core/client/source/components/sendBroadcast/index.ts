@@ -53,10 +53,10 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     recipients.sources = [];
   });
   /**
-   * Author and recipients of the text in the field. They are restored with it: if the user has looked into a dialog
-   * meanwhile, its members must not get the text.
+   * Author and recipients when the page was hidden. They are restored with the text in the field: if the user has looked
+   * into a dialog meanwhile, its members must not get the text.
    */
-  let begunFor: { user: string; uins: readonly number[] } | undefined;
+  let chosenBefore: { user: string; uins: readonly number[] } | undefined;
 
   async function load(): Promise<void> {
     await Promise.all([draft.load("after"), storedFiles.load()]);
@@ -248,15 +248,16 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       if (wasLeft) {
         wasLeft = false;
         recipients.onlyChosen = false;
-        loadPeople(root, recipients, begunFor?.user === userKey() ? begunFor.uins : undefined);
+        // Asked now: the text may have been sent since the page was left.
+        const isBegun = draft.text.trim() !== "" || files.length > 0;
+        loadPeople(root, recipients, isBegun && chosenBefore?.user === userKey() ? chosenBefore.uins : undefined);
       }
       void load();
       draw();
       element.querySelector("textarea")?.focus();
     },
     hide() {
-      const isBegun = draft.text.trim() !== "" || files.length > 0;
-      begunFor = isBegun ? { user: userKey(), uins: [...recipients.chosen] } : undefined;
+      chosenBefore = { user: userKey(), uins: [...recipients.chosen] };
     },
   };
 }
