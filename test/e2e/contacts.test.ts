@@ -72,11 +72,11 @@ test("finds people in the organisation, and opens their dialogs", async (t) => {
 
   await step(t, "selects the first person found with the arrow key", async () => {
     const search = page.locator("#treeContactsCommonContacts input");
-    // Not the one who was opened last.
-    await search.fill("a");
+    // Not the one who was opened last, nor Ingrid Solberg, who is only listed because of her department "Management".
+    await search.fill("m");
     await search.press("ArrowDown");
-    const people = rows(page).and(page.locator(":not(.group)"));
-    await people.first().and(page.locator("[aria-selected=true]")).waitFor();
+    await row(page, "Lucas Moreau").and(page.locator("[aria-selected=true]")).waitFor();
+    assert.ok(await row(page, "Ingrid Solberg").isVisible());
     // The arrow key skips groups, and selects the first person found.
     await search.fill("");
     await search.click();

@@ -9,10 +9,9 @@ export const searchKey = (text: string): string =>
     .replace(/[\u0300-\u036f]/g, "")
     .replace(/[łøđıßæœ]/g, (letter) => undecomposed[letter] ?? letter);
 
-/** Whether each word of the text begins a word of the name, in any order. */
+/** Whether each word of the text begins a word of the name, in any order: "petrenko" fits "Kovalenko-Petrenko, I." */
 export function fitsName(name: string, text: string): boolean {
-  const names = ` ${searchKey(name)}`;
-  return searchKey(text)
-    .split(/\s+/)
-    .every((word) => names.includes(` ${word}`));
+  const split = (words: string) => searchKey(words).split(/[^\p{L}\p{N}]+/u);
+  const names = split(name);
+  return split(text).every((word) => names.some((part) => part.startsWith(word)));
 }

@@ -6,7 +6,7 @@ import type {
   ContactUser,
 } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { searchKey } from "../../ui/searchKey.ts";
+import { fitsName, searchKey } from "../../ui/searchKey.ts";
 import { unknownName } from "../../ui/unknownName.ts";
 
 /**
@@ -42,6 +42,15 @@ export interface Filtered {
   left: Map<ContactGroup | undefined, ContactNode[]>;
   /** The groups that have to be open so that all results are visible. */
   open: ContactGroup[];
+}
+
+/**
+ * Returns the index of the first person whose name fits the search text, as others may only be listed because of their
+ * groups. If there is none, returns that of the first person.
+ */
+export function findNamed(people: readonly (ContactUser | undefined)[], text: string): number {
+  const named = people.findIndex((user) => user && fitsName(user.DisplayName, text));
+  return named < 0 ? people.findIndex(Boolean) : named;
 }
 
 /** Keeps the people whose names contain all words, and everyone in groups whose names do. */

@@ -4,7 +4,7 @@ import { type Content, icon } from "../../ui/elements.ts";
 import { LongList } from "../../ui/longList.ts";
 import type { MenuPlace } from "../../ui/overlays.ts";
 import { personPicture } from "../../ui/person.ts";
-import { type Filtered, filterContacts } from "./contactLists.ts";
+import { type Filtered, filterContacts, findNamed } from "./contactLists.ts";
 
 /** The stored state of a tree: the IDs of its open groups. */
 export interface TreeState {
@@ -126,7 +126,7 @@ export class ContactTree {
     return { open: [...this.#open] };
   }
 
-  /** Opens the first visible person. Called for Enter in the search field. */
+  /** Opens the first person found. Called for Enter in the search field. */
   openFirst(): void {
     this.#activate(this.#list.items[this.#firstPerson]?.node);
   }
@@ -168,7 +168,8 @@ export class ContactTree {
   }
 
   get #firstPerson(): number {
-    return this.#list.items.findIndex(({ node }) => !node.IsGroup);
+    const people = this.#list.items.map(({ node }) => (node.IsGroup ? undefined : node));
+    return findNamed(people, this.#words.join(" "));
   }
 
   get #selectedIndex(): number {

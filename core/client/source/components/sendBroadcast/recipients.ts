@@ -5,7 +5,7 @@ import { icon } from "../../ui/elements.ts";
 import { LongList } from "../../ui/longList.ts";
 import { type MenuPlace, openMenu } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
-import { type Filtered, filterContacts } from "../contacts/contactLists.ts";
+import { type Filtered, filterContacts, findNamed } from "../contacts/contactLists.ts";
 
 /** A list of people from which recipients are chosen. Most lists are loaded when they are first opened. */
 export interface Source {
@@ -118,8 +118,8 @@ export class Recipients {
    * Called for the arrow down key in the search field. After a search, the first person becomes active, not a group.
    */
   focusRows(): void {
-    const firstPerson = this.#list.items.findIndex(({ user }) => user);
-    if (this.#filterText) this.#active = Math.max(firstPerson, 0);
+    const people = this.#list.items.map(({ user }) => user);
+    if (this.#filterText) this.#active = Math.max(findNamed(people, this.#filterText), 0);
     this.element.focus();
     this.#list.reveal(this.#active);
   }
