@@ -9,7 +9,9 @@ import { BORIS, choose, holds, input, message, OLENA, open } from "./fixtures/ta
 
 test("forwards a message with the draft as its comment, without losing it", async () => {
   const oleh = { login: "oleh", password: "oleh", name: "Олег Бондар", sex: 1 };
-  await using server = await startServer({ people: [...TRIAL_PEOPLE, oleh] });
+  const profile = { WorkDept: "Левада 19" };
+  const department = Array.from({ length: 15 }, (_, n) => ({ login: `dept${n}`, name: "Гість", profile }));
+  await using server = await startServer({ people: [...TRIAL_PEOPLE, oleh, ...department] });
   server.say("boris", "ann", "The key is under the mat");
   server.say("olena", "ann", "Hello!");
   addConference(server.hub.store, { name: "Збори", owner: server.uin("ann"), members: [server.uin("ann")] });
@@ -74,13 +76,25 @@ test("forwards a message with the draft as its comment, without losing it", asyn
   await choose(ann, message(ann, "Hello!"), "Forward");
   await picker.locator(":focus").waitFor();
   const selected = picker.getByRole("option", { selected: true });
-  await ann.page.keyboard.type("ол");
-  await ann.page.keyboard.press("Enter");
-  await picker.getByRole("option", { name: oleh.name }).waitFor();
+  const missed = picker.getByRole("status");
+  // Several people begin with "ол". With "лев", the server may know more people than it lists.
+  for (const [name, state] of [
+    ["ол", "visible"],
+    ["лев", "detached"],
+  ] as const) {
+    await ann.page.keyboard.type(name);
+    await ann.page.keyboard.press("Enter");
+    await missed.getByText(name).waitFor();
+    await picker.getByRole("option", { name: oleh.name }).waitFor({ state });
+    // Pressed again, the key doesn't select the first of them.
+    await ann.page.keyboard.press("Enter");
+  }
   assert.equal(await selected.count(), 0);
-  await ann.page.keyboard.type("бор");
+  // A person's number works like a name.
+  await ann.page.keyboard.type(String(server.uin("boris")));
   await ann.page.keyboard.press("Enter");
   await selected.waitFor();
+  assert.equal(await missed.innerText(), "Not selected: ол");
   // Pressing Enter again doesn't add the next result.
   await ann.page.keyboard.press("Enter");
   assert.match(await selected.innerText(), RegExp(BORIS));
@@ -96,6 +110,18 @@ test("forwards a message with the draft as its comment, without losing it", asyn
   answer.resolve();
   await selected.nth(2).waitFor();
 
+  // Enter again selects the only person found, here by their login.
+  await ann.page.keyboard.type("dept3");
+  await ann.page.keyboard.press("Enter");
+  await picker.getByRole("option", { name: "Гість" }).waitFor();
+  await ann.page.keyboard.press("Enter");
+  await selected.nth(3).waitFor();
+  // Only one person has an entered number, even if the server knows more results than it lists.
+  await ann.page.keyboard.type(String(server.uin("dept14")));
+  await ann.page.keyboard.press("Enter");
+  await selected.nth(4).waitFor();
+  assert.equal(await missed.innerText(), "");
+
   // If the server doesn't answer, the user clears the name, and Ctrl+Enter works again.
   const lost = server.lose(CMD.cs_find_users);
   await ann.page.keyboard.type("xyz");
@@ -104,5 +130,6 @@ test("forwards a message with the draft as its comment, without losing it", asyn
   await ann.page.keyboard.press("Backspace");
   await picker.getByRole("option", { name: "Збори" }).waitFor();
   await ann.page.keyboard.press("Control+Enter");
+  await ann.page.getByText("Not selected: xyz").waitFor();
   await picker.waitFor({ state: "detached" });
 });

@@ -408,7 +408,7 @@ test("keeps the focus where the user types when something opens", async (t) => {
   });
 });
 
-test("opens the first person of that name when Enter comes before the answer", async () => {
+test("opens the only person of that name when Enter comes before the answer", async () => {
   const other = { login: "maksym", password: "maksym", name: "Максим Підковальний" };
   await using server = await startServer({ people: [other, ...TRIAL_PEOPLE] });
   server.say("boris", "ann", "Hello!");
@@ -434,10 +434,12 @@ test("opens the first person of that name when Enter comes before the answer", a
   await message(ann, "For Olena").waitFor();
   assert.equal(await title(ann), OLENA);
 
-  // Without a result the user corrects the name.
-  await keyboard.press("Escape");
-  await search("Nobody");
-  await field.and(ann.page.locator(":focus")).waitFor();
+  // The user corrects a name that no person has, even if several logins contain it.
+  for (const name of ["Nobody", "s"]) {
+    await keyboard.press("Escape");
+    await search(name);
+    await field.and(ann.page.locator(":focus")).waitFor();
+  }
   await keyboard.press("Escape");
   await write(ann, "Once more");
   await message(ann, "Once more").waitFor();

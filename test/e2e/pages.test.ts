@@ -182,16 +182,19 @@ test("keeps a broadcast open until it has the required reply", async (t) => {
     await page.keyboard.type(" do");
     assert.equal(await page.locator("#broadcastText").inputValue(), `${hostile}I do`);
     await page.locator(".ov-recipient", { hasText: "Борис" }).first().click();
-    await page.keyboard.press("Control+Enter");
-    await page.getByText("Broadcast sent").waitFor();
-    assert.equal(await page.locator("#broadcastText").inputValue(), "");
   });
 
   await step(t, "begins the next broadcast without recipients", async () => {
+    const answer = Promise.withResolvers<void>();
+    server.delay(CMD.cs_send_broadcast, () => answer.promise);
+    await page.keyboard.press("Control+Enter");
     await page.locator("#filterRecipients input").fill("");
     await openPage(client, "HistoryBroadcast");
     await open(client, OLENA);
+    answer.resolve();
+    await page.getByText("Broadcast sent").waitFor();
     await openPage(client, "SendBroadcast");
+    assert.equal(await page.locator("#broadcastText").inputValue(), "");
     await page.getByText("Current list").waitFor();
     await page.getByRole("button", { name: "Send broadcast", exact: true }).waitFor();
     await page.locator(".ov-recipient[aria-selected=false]", { hasText: "Борис" }).first().waitFor();
@@ -378,14 +381,15 @@ test("recovers pages from refusals, double keys and lost connections", async (t)
     await page.locator("#crtConfType option").first().click();
     await page.keyboard.press("Backspace");
     await page.keyboard.type("Budget");
-    // A double click adds a person, and doesn't remove them again.
+    // A double click adds a person, and doesn't remove them again. Then the search field is ready for the next name.
     await page.locator("#crtSearchField input").fill(BORIS);
     await page.locator("#findList .ov-item").dblclick();
     await page.locator("#crtConfUsersList").getByText(BORIS).waitFor();
-    // After a click, the search field is ready for the next name.
-    await page.locator("#crtSearchField input").fill(OLENA);
-    await page.locator("#findList .ov-item").click();
     await page.locator("#crtSearchField input:focus").waitFor();
+    // Enter before the result adds the only person of that name.
+    await page.keyboard.type(OLENA);
+    await page.keyboard.press("Enter");
+    await page.locator("#crtConfUsersList").getByText(OLENA).waitFor();
     await reconnect(client, () => server.cut("ann"));
     assert.equal(await name.inputValue(), "Budget");
     assert.ok(await name.isVisible());
@@ -395,7 +399,10 @@ test("recovers pages from refusals, double keys and lost connections", async (t)
       isAsked.resolve();
       return isCut.promise;
     });
+    await page.locator("#crtSearchField input").fill("noah");
     await page.locator("#crtConfCreate").click();
+    // Someone who was searched for but not added doesn't become a member.
+    await page.getByText("Not selected: noah").waitFor();
     await isAsked.promise;
     await reconnect(client, () => {
       server.cut("ann");

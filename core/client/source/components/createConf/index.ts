@@ -11,7 +11,7 @@ import type { View } from "../../service/views.ts";
 import { emptyState, icon, toolButton } from "../../ui/elements.ts";
 import { selectField, textField } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
-import { askConfirmation } from "../../ui/overlays.ts";
+import { askConfirmation, toast } from "../../ui/overlays.ts";
 import { personItem } from "../../ui/person.ts";
 import { text, words } from "../../ui/texts.ts";
 import { type FoundUser, userSearch } from "../search/findUsers.ts";
@@ -53,6 +53,8 @@ export function createView(root: RootScope): View<"CreateConf"> {
   let foundFor = "";
   let found: FoundUser[] | undefined;
   let current = 0;
+  /** Whether the user has pressed Enter before the result, which then adds the person of that name. */
+  let isEntered = false;
   let searchTimer: ReturnType<typeof setTimeout> | undefined;
 
   /** Clears the form, but keeps the type of conference, since the next one often has the same. */
@@ -106,6 +108,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
 
   function find(text: string): void {
     searchText = text;
+    isEntered = false;
     clearTimeout(searchTimer);
     const asked = text.trim();
     // An empty result for another text says nothing about this one.
@@ -115,8 +118,9 @@ export function createView(root: RootScope): View<"CreateConf"> {
     }
     if (!asked) return;
     searchTimer = setTimeout(() => {
-      search(asked, (users) => {
+      search(asked, (users, named) => {
         if (searchText.trim() !== asked) return;
+        if (isEntered && named) return addFound(named);
         found = users;
         foundFor = asked;
         current = 0;
@@ -143,7 +147,6 @@ export function createView(root: RootScope): View<"CreateConf"> {
     clearSearch();
     add({ UIN: user.UIN, name: user.DISPLAYNAME, email: user.EMAIL });
     draw();
-    focusField("crtSearchField");
   }
 
   /** Lets the user go on typing after they have added a member with the mouse. */
@@ -166,6 +169,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
     else if (event.key === "Enter") {
       // The visible results may belong to an earlier text.
       if (foundFor === searchText.trim()) addFound(found?.[current]);
+      else isEntered = true;
     } else if (event.key === "Escape" && searchText) clearSearch();
     else return;
     event.preventDefault();
@@ -182,6 +186,8 @@ export function createView(root: RootScope): View<"CreateConf"> {
       await askConfirmation({ message: ovService.Lang(isSafe ? 700 : 701), confirm: words.ok });
       return;
     }
+    // The first row found looks selected, but only people who were added become members.
+    if (searchText.trim()) toast(text("people.notSelected", searchText.trim()), "error");
     const make = () => {
       requested.keepAtOnce({ form: { name, topic, kind }, members, namesakes: conferencesNamed(name) });
       makeConference(root, { name, topic, password, kind, uins: members.map(({ UIN }) => UIN) }, clear);
@@ -256,7 +262,11 @@ export function createView(root: RootScope): View<"CreateConf"> {
 
   function foundRow(user: FoundUser, index: number): TemplateResult {
     const { UIN, DISPLAYNAME, STATE, EMAIL } = user;
-    return html`<button type="button" class="ov-item" aria-selected=${index === current} @click=${() => addFound(user)}>
+    const choose = () => {
+      addFound(user);
+      focusField("crtSearchField");
+    };
+    return html`<button type="button" class="ov-item" aria-selected=${index === current} @click=${choose}>
       ${personItem({ UIN, name: DISPLAYNAME, state: STATE, line: about(UIN, EMAIL) })}${icon("plus")}
     </button>`;
   }

@@ -44,12 +44,6 @@ const rowHeight = 44;
  */
 const commentDraftKey = ({ dialog, index }: ForwardRequest) => `${dialog}-forward-${index}`;
 
-interface Search {
-  text: string;
-  /** Whether the user has pressed Enter before the results, which then select the only person of that name. */
-  isEntered: boolean;
-}
-
 /** The window to choose where a message is forwarded to. */
 export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   const search = document.createElement("vaadin-text-field");
@@ -59,14 +53,18 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   let request: ForwardRequest | undefined;
   let dialog: PageWindow | undefined;
   let active = 0;
-  let latest: Search = { text: "", isEntered: false };
+  let searchedText = "";
   /** The search text whose results are listed. Keys don't select results of another text. */
   let listedText = "";
+  /** Names confirmed with Enter before their results, which then select the only person of that name. */
+  const entered = new Set<string>();
+  /** Entered names that selected no person. Shown to the user, who could otherwise forward to fewer people unnoticed. */
+  const missed = new Set<string>();
   let searchTimer: ReturnType<typeof setTimeout> | undefined;
-  const isSearching = () => listedText !== latest.text;
+  const isSearching = () => listedText !== searchedText;
 
   function fill(targets: readonly Target[], next?: Target): void {
-    listedText = latest.text;
+    listedText = searchedText;
     show(targets, next);
   }
 
@@ -79,21 +77,10 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     draw();
   }
 
-  /** Selects and returns the person of an entered name. */
-  function choose({ text, isEntered }: Search, people: readonly Target[]): Target | undefined {
-    // Without having seen the list, the user can't mean a person whose department contains the text, or one of several
-    // with such a name.
-    const [named, other] = people.filter(({ name }) => isEntered && fitsName(name, text));
-    if (!named || other) return undefined;
-    if (!chosen.has(named.id)) toggle(named);
-    return named;
-  }
-
   function find(): void {
     const wanted = search.value.trim();
-    if (wanted === latest.text) return;
-    const mine = { text: wanted, isEntered: false };
-    latest = mine;
+    if (wanted === searchedText) return;
+    searchedText = wanted;
     const isFound = ({ isConference, name }: Target) => isConference && searchKey(name).includes(searchKey(wanted));
     const own = ownDialogs(root).filter((target) => !wanted || isFound(target));
     if (!wanted || !mayForward.toPeople()) {
@@ -104,17 +91,26 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     const forwarded = request;
     // With one `userSearch` for all, the next search would drop the result for an entered name.
     const findUsers = userSearch(root, maxFound, () => true);
-    findUsers(wanted, (users) => {
+    findUsers(wanted, (users, named) => {
       if (request !== forwarded) return;
       const people = targetsAmong(users);
+      const person = people.find(({ number }) => number === named?.UIN);
+      const selectEntered = () => {
+        if (!entered.delete(wanted)) return;
+        missed.add(wanted);
+        if (person) select(person);
+        draw();
+      };
       // Selected at once, as the user may be about to click "Forward". The rows wait, so that none moves under a click.
-      const chosenAtOnce = choose(mine, people);
+      selectEntered();
       whenPointerIdle(() => {
         if (request !== forwarded) return;
-        const named = chosenAtOnce ?? choose(mine, people);
+        // Enter may have been pressed since.
+        selectEntered();
         // The entered person stays the active row, so that another Enter doesn't select the next one.
-        if (mine === latest) fill([...own, ...people], named);
-        else if (named) show(list.items, list.items[active]);
+        const next = person && chosen.get(person.id);
+        if (wanted === searchedText) fill([...own, ...people], next);
+        else if (next) show(list.items, list.items[active]);
       });
     });
   }
@@ -131,8 +127,10 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
       const isListed = listedText === search.value.trim();
       find();
       const target = list.items[active];
-      if (isSearching()) latest.isEntered = true;
-      else if (isListed && listedText && target && !chosen.has(target.id)) toggle(target);
+      // Pressing Enter again selects the only person listed, but not the first of several.
+      const isUnclear = missed.has(listedText) && !target?.isConference && active < list.items.length - 1;
+      if (isSearching()) entered.add(searchedText);
+      else if (isListed && listedText && !isUnclear && target && !chosen.has(target.id)) toggle(target);
       // The next name replaces this one.
       (search.inputElement as HTMLInputElement).select();
     }
@@ -142,12 +140,18 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     list.element.focus();
   });
 
+  function select(target: Target): void {
+    if (!chosen.has(target.id) && chosen.size === maxTargets) return;
+    chosen.set(target.id, target);
+    // The user has entered a number, or completed a name that several people have.
+    for (const name of missed) if (name === String(target.number) || fitsName(target.name, name)) missed.delete(name);
+  }
+
+  /** Called when the user chooses one of the listed targets. */
   function toggle(target: Target | undefined): void {
     if (!target) return;
-    if (!chosen.delete(target.id)) {
-      if (chosen.size === maxTargets) return;
-      chosen.set(target.id, target);
-    }
+    missed.delete(listedText);
+    if (!chosen.delete(target.id)) select(target);
     draw();
   }
 
@@ -159,6 +163,8 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
       toast(text("forward.noConnection"), "error");
       return;
     }
+    // The results for these names haven't arrived yet.
+    for (const name of entered) toast(text("people.notSelected", name), "error");
     forward(request, targets, comment.value.trim());
     close();
     if (targets.length === 1) root.$broadcast(first.isConference ? "OpenConf" : "OpenPrivate", [first.number]);
@@ -238,11 +244,12 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
       tools: toolButton({ icon: "times", label: words.close, run: close }),
       body: html`<div
         class="ov-forward"
-        @keydown=${(event: KeyboardEvent) => event.key === "Enter" && event.ctrlKey && !(latest.isEntered && isSearching()) && send()}
+        @keydown=${(event: KeyboardEvent) => event.key === "Enter" && event.ctrlKey && !entered.has(searchedText) && send()}
       >
         ${search} ${list.items.length ? list.element : isSearching() ? delayedLoadingState() : emptyState("search", ovService.Lang(696))} ${comment}
       </div>`,
-      buttons: html`<vaadin-button theme="primary" ?disabled=${!chosen.size} @click=${send}>
+      buttons: html`<span id="fwdMissed" class="ov-space ov-cut" role="status">${missed.size ? text("people.notSelected", [...missed].join(", ")) : ""}</span>
+      <vaadin-button theme="primary" ?disabled=${!chosen.size} @click=${send}>
         ${ovService.Lang(986)}${chosen.size > 1 ? ` (${chosen.size})` : ""}
       </vaadin-button>`,
     });
@@ -254,7 +261,9 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     request = wanted;
     await drafts.whenLoaded(commentDraftKey(wanted));
     if (request !== wanted) return;
-    latest = { text: "", isEntered: false };
+    searchedText = "";
+    entered.clear();
+    missed.clear();
     search.value = "";
     chosen.clear();
     const [written, draft] = [drafts.text(commentDraftKey(wanted)), drafts.text(wanted.dialog)];

@@ -3,9 +3,17 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
+import { fitsName } from "../../ui/searchKey.ts";
 import { whenPointerIdle } from "../../ui/userActivity.ts";
 
 export type FoundUser = ServerMessages[typeof CMD.sc_find_users_list][number];
+
+/**
+ * Called with the people found. `named` is the only one with that name or number. Enter before the results are listed
+ * means this person: without having seen the list, the user can't mean one of several, or a person whose department
+ * contains the text.
+ */
+type OnFound = (users: FoundUser[], named: FoundUser | undefined) => void;
 
 interface PendingSearch {
   session: string;
@@ -30,12 +38,12 @@ export function userSearch(
   root: RootScope,
   maxResults: number,
   canShowAtOnce = () => false,
-): (text: string, onFound: (users: FoundUser[]) => void) => void {
+): (text: string, onFound: OnFound) => void {
   let last = 0;
   if (!isListening) root.$on("serverRefused", onServerRefused);
   isListening = true;
 
-  function ask(text: string, onFound: (users: FoundUser[]) => void): void {
+  function ask(text: string, onFound: OnFound): void {
     const mine = ++last;
     const session = ovConst.SessionID;
     latest = {
@@ -43,7 +51,13 @@ export function userSearch(
       mayBeRefused: false,
       onFound(users) {
         const show = () => {
-          if (mine === last) onFound(users.filter(({ UIN }) => !ovService.IM(UIN)));
+          if (mine !== last) return;
+          const others = users.filter(({ UIN }) => !ovService.IM(UIN));
+          const isMeant = ({ UIN, DISPLAYNAME }: FoundUser) => String(UIN) === text || fitsName(DISPLAYNAME, text);
+          const [named, other] = others.filter(isMeant);
+          // If the list is full, the server may know more people of that name, but not of that number.
+          const isOnly = !other && (users.length < maxResults || String(named?.UIN) === text);
+          onFound(others, isOnly ? named : undefined);
         };
         if (canShowAtOnce()) show();
         else whenPointerIdle(show);

@@ -6,7 +6,6 @@ import type { View } from "../../service/views.ts";
 import { delayedLoadingState, emptyState } from "../../ui/elements.ts";
 import { endResultWait, isAwaiting } from "../../ui/keyboardFocus.ts";
 import { personItem } from "../../ui/person.ts";
-import { fitsName } from "../../ui/searchKey.ts";
 import { type FoundUser, userSearch } from "./findUsers.ts";
 
 const maxResults = 30;
@@ -23,7 +22,7 @@ export function createView(root: RootScope): View<"Search"> {
   let current = 0;
   /** Whether the results belong to an earlier search text. */
   let isOutdated = false;
-  /** Whether the user has pressed Enter before the answer, which then opens its best match. */
+  /** Whether the user has pressed Enter before the answer, which then opens the person of that name. */
   let isEntered = false;
 
   function draw(): void {
@@ -64,9 +63,13 @@ export function createView(root: RootScope): View<"Search"> {
 
   function openCurrent(): void {
     isEntered = isOutdated;
+    if (!isOutdated) openDialog(found?.[current]);
+  }
+
+  /** Opens the dialog with the person. If there is none, returns the focus to the search field. */
+  function openDialog(user: FoundUser | undefined): void {
     // If the user has done something else since they pressed Enter, nothing may open.
-    if (isOutdated || !isAwaiting()) return;
-    const user = found?.[current];
+    if (!isAwaiting()) return;
     if (user) return void root.$broadcast("OpenPrivate", [user.UIN]);
     endResultWait();
     root.$broadcast("showGlobalSearch");
@@ -80,15 +83,15 @@ export function createView(root: RootScope): View<"Search"> {
       isOutdated = true;
       isEntered = false;
       draw();
-      search(text, (users) => {
+      search(text, (users, named) => {
         isOutdated = false;
         found = users;
-        // Users who press Enter before they see the list mean a name, not a number or an address that contains the
-        // text.
-        const isMeant = ({ DISPLAYNAME }: FoundUser) => fitsName(DISPLAYNAME, text);
-        current = isEntered ? Math.max(users.findIndex(isMeant), 0) : 0;
+        // The only result may also have been found by its login or address.
+        const meant = users.length === 1 ? users[0] : named;
+        current = isEntered && meant ? users.indexOf(meant) : 0;
         draw();
-        if (isEntered) openCurrent();
+        if (isEntered) openDialog(meant);
+        isEntered = false;
       });
     },
     hide() {
