@@ -322,8 +322,12 @@ test("adds older messages once, above the visible ones", async (t) => {
     const resize = async () => {
       for (const height of [410, 420, 430]) await page.setViewportSize({ width: 1000, height });
     };
+    // While a button is held down, the scroll may begin late, as it does on a busy computer.
+    await input(ann).hover();
+    await page.mouse.down();
     await Promise.all([page.keyboard.press("PageUp"), resize()]);
     await page.locator("#scrollDownButton").waitFor();
+    await page.mouse.up();
   });
 
   await step(t, "finds the end in view after a resize", async () => {
@@ -380,7 +384,11 @@ test("adds older messages once, above the visible ones", async (t) => {
     await frame.hover();
     // As with the scroll bar.
     await causeEvent(ann, "mousedown", () => page.mouse.down());
-    await frame.evaluate((element) => element.scrollBy(0, -50));
+    await frame.evaluate(async (element) => {
+      const scrolled = new Promise((resolve) => element.addEventListener("scroll", resolve, { once: true }));
+      element.scrollBy(0, -50);
+      await scrolled;
+    });
     await page.mouse.up();
     await snapped();
     assert.equal(await page.evaluate(atEnd), false);
