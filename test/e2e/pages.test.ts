@@ -191,8 +191,12 @@ test("keeps a broadcast open until it has the required reply", async (t) => {
     await page.locator("#filterRecipients input").fill("");
     await openPage(client, "HistoryBroadcast");
     await open(client, OLENA);
+    // While the server is still sending it, its history doesn't contain the broadcast.
+    await openPage(client, "SendBroadcast");
+    await open(client, OLENA);
     answer.resolve();
     await page.getByText("Broadcast sent").waitFor();
+    assert.equal(await page.getByText("Your broadcast was not sent").count(), 0);
     await openPage(client, "SendBroadcast");
     assert.equal(await page.locator("#broadcastText").inputValue(), "");
     await page.getByText("Current list").waitFor();

@@ -120,7 +120,8 @@ export function createDelivery(root: RootScope, { onSent, onChange }: DeliveryCa
     async resume() {
       await stored.load();
       pending ??= stored.value && { ...stored.value, isAwaited: false };
-      find();
+      // While the answer may still come, a slow server's history doesn't contain the broadcast yet.
+      if (!pending?.isAwaited) find();
     },
   };
 }
