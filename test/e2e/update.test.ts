@@ -8,7 +8,7 @@ import { startServer } from "../../demo/server.ts";
 import type { UpdatePackage } from "../../demo/webService.ts";
 import { homeFolder, startClient, startHost } from "./fixtures/client.ts";
 import { enter, hurry, loggedIn, logIn } from "./fixtures/session.ts";
-import { confirm, holds, message, OLENA, open } from "./fixtures/talk.ts";
+import { holds, message, OLENA, open, write } from "./fixtures/talk.ts";
 
 test("offers a newer client, and downloads it on request", async () => {
   await using server = await startServer({
@@ -66,17 +66,25 @@ test("shows nothing of the last user after a declined or failed update", async (
     await open(client, OLENA);
     await page.keyboard.type("A draft");
     await hurry(client);
-    // A question that is still open doesn't hide what follows.
-    await page.keyboard.press("Alt+KeyX");
-    await page.getByText("Exit from chat?").waitFor();
+    if (answer !== "Cancel") {
+      // A question that is still open doesn't hide what follows.
+      await page.keyboard.press("Alt+KeyX");
+      await page.getByText("Exit from chat?").waitFor();
+    }
     await client.command(CMD.ce_hide_program);
     await page.waitForFunction(() => !ovConst.mainWindowSate.visible);
     updates["updatelinux.zip"].version = "2999.1.1";
     server.cut("ann");
     await page.waitForFunction(() => ovConst.mainWindowSate.visible);
     const question = page.getByRole("alertdialog").filter({ hasText: `127.0.0.1: ${server.port}` });
+    if (answer === "Cancel") {
+      // A user who is still writing neither answers the question nor loses a word.
+      await question.waitFor();
+      await write(client, " to finish");
+      await holds(client, "A draft to finish\n");
+    }
     if (answer) await question.getByRole("button", { name: answer }).click();
-    if (answer !== "Cancel") await page.getByRole("button", { name: "Close" }).click();
+    if (answer !== "Cancel") await page.getByRole("button", { name: "Close", exact: true }).click();
     await page.locator("#passwordField input").waitFor();
     updates["updatelinux.zip"].version = "1.1.1";
     await logIn(client, "boris");
@@ -97,12 +105,13 @@ test("returns to the login if an update fails that has become required", async (
   await hurry(client);
   await page.evaluate(() => ovComponents.root.$broadcast("checkUpdate"));
   await page.locator("#updateBtnWrapper").click();
-  server.disturb("updates", { late: () => page.locator("#ChatWrapper").waitFor({ state: "hidden" }) });
+  const isRequired = () => !ovConst.SessionID && !ovComponents.root.restoreConnection;
+  server.disturb("updates", { late: () => page.waitForFunction(isRequired) });
   await page.getByRole("alertdialog").getByRole("button", { name: "Update" }).click();
   await page.getByText("Downloading update").waitFor();
   update.required = true;
   server.cut("ann");
-  await confirm(client);
+  await page.getByRole("button", { name: "Close", exact: true }).click();
   await page.locator("#passwordField input").waitFor();
 });
 

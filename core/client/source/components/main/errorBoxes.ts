@@ -9,7 +9,7 @@ import { session } from "../../service/session.ts";
 import { runAsResult } from "../../ui/keyboardFocus.ts";
 import { askConfirmation, toast } from "../../ui/overlays.ts";
 import { text, words } from "../../ui/texts.ts";
-import { isChatShown, isConfirmationOpen } from "../../ui/unsolicited.ts";
+import { isChatShown } from "../../ui/unsolicited.ts";
 import { interfaceLock } from "./interfaceLock.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -54,7 +54,6 @@ export function errorBoxes(root: RootScope): void {
     const closing = new AbortController();
     if (code !== -1 && !ovConst.LoggedIn) open.add(closing);
     hideLock();
-    const isSessionOver = session.phase === "out" && Boolean(ovConst.UserInfo.UIN);
     if (isConnectionLost) {
       restoring = document.createElement("span");
       restoring.textContent = message;
@@ -62,8 +61,7 @@ export function errorBoxes(root: RootScope): void {
     await askConfirmation({
       ...(Number(code) >= 0 && { title: ovService.Lang(11, [code]), help: helpPage(code) }),
       message: isConnectionLost ? html`${restoring}\n\n${unsafeHTML(ovConst.loadGif)}` : message,
-      // While a question is open, an error is a card, and cards may be hidden with the chat.
-      insist: isConnectionLost || (isSessionOver && (isChatShown() || isConfirmationOpen())),
+      insist: isConnectionLost || (session.phase === "out" && isChatShown()),
       confirm: button ?? words.close,
       signal: closing.signal,
     });

@@ -7,11 +7,14 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { showHiddenWindow } from "../../service/ovCmdParser/failures.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { session } from "../../service/session.ts";
 import type { WindowView } from "../../service/views.ts";
+import { runAsResult } from "../../ui/keyboardFocus.ts";
 import { shorten } from "../../ui/markup.ts";
 import { askConfirmation } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { text, words } from "../../ui/texts.ts";
+import { isChatShown } from "../../ui/unsolicited.ts";
 import { serverChoices } from "../serverManager/serverChoices.ts";
 
 declare module "../../service/views.ts" {
@@ -39,7 +42,6 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
   const manager = new DownloadUploadManager(root, { name: "Update" });
   manager.listen(root);
   let box: PageWindow | undefined;
-  let isWanted = false;
   let isMissing = false;
   let question: AbortController | undefined;
 
@@ -47,8 +49,6 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
    * Downloads nothing before the user has accepted updates from this server. A later offer replaces the open question.
    */
   async function start(serverId: string | number | undefined, wanted?: "wanted"): Promise<void> {
-    // A login may require the update that the user has started. If it fails then, the login form has to open.
-    if (!wanted) isWanted = false;
     if (box) return;
     question?.abort();
     const mine = new AbortController();
@@ -57,15 +57,14 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
     const isAccepted = await accepts(serverId || "unnamed", wanted, mine.signal);
     if (question !== mine) return;
     mine.abort();
-    if (isAccepted) download(wanted);
+    if (isAccepted) download();
     else if (!wanted) root.$broadcast("showLogin");
   }
 
-  function download(wanted?: "wanted"): void {
-    isWanted = wanted !== undefined;
+  function download(): void {
     isMissing = false;
     box = new PageWindow({ id: "UpdateWindow", width: 350, leave: () => {} });
-    box.draw({ body: html`<p>${ovService.Lang(613)}</p>${manager.strip.element}` });
+    runAsResult(() => box?.draw({ body: html`<p>${ovService.Lang(613)}</p>${manager.strip.element}` }));
     manager.downloadUrl("", { downloadUpdate: true });
   }
 
@@ -74,18 +73,20 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
     box.close();
     box = undefined;
     manager.strip.clear();
-    if (!ok && !isWanted) showHiddenWindow();
+    // A login may have required the update since the user has started it.
+    const isRequired = session.phase === "out";
+    if (!ok && isRequired) showHiddenWindow();
     const proceed = () => {
-      if (!isWanted) root.$broadcast("showLogin");
+      if (isRequired) root.$broadcast("showLogin");
     };
     if (ok) {
       restart();
     } else if (isMissing) {
-      if (isWanted) root.$broadcast("updateWithdrawn");
+      if (!isRequired) root.$broadcast("updateWithdrawn");
       // Servers only tell the host their version.
       const versions = [root.clientSysInfo?.Ver ?? "?", "?"];
       root.$broadcast("ErrorMsg", [WrongServerVersion, ovService.Error(WrongServerVersion), versions, proceed]);
-    } else if (problem && !isWanted) {
+    } else if (problem && isRequired) {
       // After a session the login form reloads the page, which would remove a toast.
       root.$broadcast("ErrorMsg", ["client", problem, [], proceed]);
     } else {
@@ -115,6 +116,8 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
         ...(isKnown ? { message: ovService.Lang(1119) } : { title: ovService.Lang(1119), message: firstWarning() }),
         confirm: ovService.Lang(1118),
         cancel: words.cancel,
+        // After a session, the user can finish their sentence behind the question.
+        insist: !wanted && isChatShown(),
         signal,
       }));
     if (isAccepted && accepted !== serverId) {

@@ -102,7 +102,6 @@ export function hostHandlers(context: HubContext): HostHandlers {
       send("hideAllErrors");
       console.log("Start updating!");
       send("DownloadClientUpdate", [server]);
-      send("hideChatWrapper");
     },
     [CMD.ec_update_downloaded]: (update) => send("updateDownloaded", [update]),
     [CMD.ec_plugin_msg]: (envelope) => send("pluginClient.envelope", [envelope]),
