@@ -60,6 +60,10 @@ test("shows nothing of the last user after a declined or failed update", async (
   for (const name of ["ann", "boris"]) server.say("olena", name, `For ${name}`);
   await using client = await startClient({ server });
   const { page } = client;
+  const isAway = (expected: boolean) => {
+    const { visible, minimize } = ovConst.mainWindowSate;
+    return (!visible || minimize) === expected;
+  };
   // After "Update", the user isn't asked again.
   for (const answer of ["Cancel", "Update", undefined]) {
     await logIn(client, "ann");
@@ -71,11 +75,12 @@ test("shows nothing of the last user after a declined or failed update", async (
       await page.keyboard.press("Alt+KeyX");
       await page.getByText("Exit from chat?").waitFor();
     }
-    await client.command(CMD.ce_hide_program);
-    await page.waitForFunction(() => !ovConst.mainWindowSate.visible);
+    // Hidden or minimised, the window would look as if the user were online.
+    await client.command(CMD.ce_set_window_state, { visible: answer === "Update", minimize: true, focus: false });
+    await page.waitForFunction(isAway, true);
     updates["updatelinux.zip"].version = "2999.1.1";
     server.cut("ann");
-    await page.waitForFunction(() => ovConst.mainWindowSate.visible);
+    await page.waitForFunction(isAway, false);
     const question = page.getByRole("alertdialog").filter({ hasText: `127.0.0.1: ${server.port}` });
     if (answer === "Cancel") {
       // A user who is still writing neither answers the question nor loses a word.

@@ -71,11 +71,12 @@ const refusedChanges = new Map<number, string>([
 const isPassingError = (number: number) => number === 147 || (number >= 412 && number <= 416);
 
 /**
- * Called when the client is offline until the user does something. With the window hidden, they would believe that they
- * are still online.
+ * Called when the client is offline until the user does something. With the window hidden or minimised, they would
+ * believe that they are still online.
  */
 export function showHiddenWindow(): void {
-  if (!ovConst.mainWindowSate.visible) tellHost(CMD.ce_show_on_top);
+  const { visible, minimize } = ovConst.mainWindowSate;
+  if (!visible || minimize) tellHost(CMD.ce_show_on_top);
 }
 
 /** Handles the server's errors, lost connections and the end of the program. */
