@@ -1,7 +1,10 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
+import { join } from "node:path";
 import { test } from "node:test";
+import { pathToFileURL } from "node:url";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
@@ -71,6 +74,13 @@ test("opens links to folders outside the window", async () => {
   assert.deepEqual((await client.called("shell.openExternal")).args, ["smb://srv/share/"]);
   await client.page.locator(".messageText a[href^='ftp:']").click();
   assert.match(String((await client.called("shell.openExternal", 2)).args[0]), /^ftp:\/\/ftp_public_token_/);
-  await client.page.evaluate(() => void open("folder:/srv/plans #1/a.txt"));
-  assert.deepEqual((await client.called("shell.openExternal", 3)).args, ["file:///srv/plans%20%231/"]);
+  const folder = join(client.home, "plans #1");
+  mkdirSync(folder);
+  writeFileSync(join(folder, "run.exe"), "");
+  // The first link would run a program: desktops ignore the separator at the end.
+  for (const path of ["run.exe/a.txt", "a.txt"])
+    await client.page.evaluate((link) => void open(link), `folder:${folder}/${path}`);
+  assert.deepEqual((await client.called("shell.openExternal", 3)).args, [pathToFileURL(`${folder}/`).href]);
+  await client.page.evaluate((link) => void open(link), `folder:${folder}/gone/a.txt`);
+  await client.page.getByText("gone/: the file or its folder is not there any more").waitFor();
 });

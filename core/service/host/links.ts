@@ -1,4 +1,5 @@
 import { execFile } from "node:child_process";
+import { stat } from "node:fs/promises";
 import { pathToFileURL } from "node:url";
 import type { BrowserWindow } from "electron";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
@@ -6,7 +7,7 @@ import { error, messageOf, warn } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
 import { UniversalParser } from "../session/web_client_connect.ts";
 import { ovServerURL } from "../text.ts";
-import { ovLang } from "../textTables.ts";
+import { causeText, ovLang } from "../textTables.ts";
 import type { HostContext } from "./handlers.ts";
 import { isAtWebPort, isServerLink, routeOf } from "./linkRoutes.ts";
 import type { Shell } from "./program.ts";
@@ -40,8 +41,18 @@ export function handleRedirect({ host, shell, window, uin, showPicture }: Contex
       case "ftp":
         return process.platform === "win32" ? startExplorer(route.target) : openExternal(route.target);
       case "folder": {
-        // Opening a folder on another computer reveals the user's identity to its owner.
-        if (!/^(?:[a-z]:\\|\/)/i.test(route.target) && !(await confirmByUser(route.target))) return;
+        const isLocal = /^(?:[a-z]:\\|\/)/i.test(route.target);
+        if (isLocal) {
+          // The link can name a program in place of the folder. Some desktops ignore the separator at the end, and run it.
+          const problem = await stat(route.target).then(
+            (found) => (found.isDirectory() ? "" : route.target),
+            (failure) => `${route.target}: ${causeText(failure)}`,
+          );
+          if (problem) return host.send(CMD.ec_error, { code: 0, msg: problem, params: [] });
+        } else if (!(await confirmByUser(route.target))) {
+          // Opening a folder on another computer reveals the user's identity to its owner.
+          return;
+        }
         // On Linux, Electron's `openExternal` opens URLs only: with a path it does nothing, and reports no failure.
         const address = route.target.startsWith("/") ? pathToFileURL(route.target).href : route.target;
         return openExternal(address).catch(async (failure) => {
