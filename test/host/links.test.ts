@@ -51,7 +51,7 @@ test("opens each link in the right place, and never runs a program", () => {
     "ftp://personal_12/": "fileArea ftp_user_folder_read_only_token_12_7",
     "FTP://host/dir": "ftp FTP://host/dir",
     "local://srv/share/doc.txt": "folder smb://srv/share/",
-    "folder:/home/ann/%D0%B7%D0%B2%D1%96%D1%82/a.txt": "folder /home/ann/звіт/",
+    "folder:/home/ann/%D0%B7%D0%B2%D1%96%D1%82 10%/a.txt": "folder /home/ann/звіт 10%/",
     "folder:\\\\srv\\share\\doc.txt": "folder smb://srv/share/",
   };
   for (const [link, expected] of Object.entries(links)) assert.equal(route(link), expected, link);

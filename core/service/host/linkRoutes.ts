@@ -105,10 +105,12 @@ function folderOf(link: string, platform: string): string {
   return `${folder}/`;
 }
 
-function decoded(link: string): string {
-  try {
-    return decodeURI(link);
-  } catch {
-    return link;
-  }
-}
+/** Decodes what the browser has encoded. Any other "%" belongs to a name, such as "Sale 10%". */
+const decoded = (link: string): string =>
+  link.replace(/(?:%[\da-f]{2})+/gi, (bytes) => {
+    try {
+      return decodeURI(bytes);
+    } catch {
+      return bytes;
+    }
+  });
