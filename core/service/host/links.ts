@@ -90,7 +90,9 @@ export function handleRedirect({ host, shell, window, uin, showPicture }: Contex
 
 /** Opens an FTP address in Explorer, because browsers no longer show FTP folders. */
 function startExplorer(address: string): void {
-  execFile("explorer.exe", [address], (failure) => {
+  // Without the quotes, a comma in the address would begin another argument, which could name a program.
+  const args = [`"${address.replaceAll('"', "%22")}"`];
+  execFile("explorer.exe", args, { windowsVerbatimArguments: true }, (failure) => {
     // Explorer exits with 1 if an open window takes over the address.
     if (failure && failure.code !== 1) error(`Error open url: ${withoutKeys(address)} ${failure.code}`);
   });
