@@ -666,19 +666,24 @@ test("restores the messages of a cleared dialog with a click or a key", async ()
 });
 
 test("passes what follows a redirect by key to the open dialog", async () => {
-  await using server = await startServer();
+  const other = { login: "olha", name: "Ольга Бондар" };
+  await using server = await startServer({ people: [other, ...TRIAL_PEOPLE] });
   server.say("boris", "ann", "Hello!");
   await using ann = await startClient({ server });
   const { keyboard } = ann.page;
   await logIn(ann, "ann");
   await open(ann, BORIS);
-  server.hub.store.run("UPDATE people SET presence = 0 WHERE login = 'olena'");
+  server.hub.store.run("UPDATE people SET presence = 0 WHERE login LIKE 'ol%'");
   await keyboard.press("F6");
   await ann.page.locator("#redirectWindow").getByText(OLENA).waitFor();
+  // Enter chooses none of several people.
+  await write(ann, "ол");
+  await keyboard.press("Control+A");
   await write(ann, `${server.uin("olena")}`);
   // The window is still fading out.
   await keyboard.type("Olena will help you");
   await holds(ann, "Olena will help you");
+  await ann.page.locator(".ov-frame").getByText(OLENA).first().waitFor();
 });
 
 test("gives the focus to a requested page, and no text to the partner", async (t) => {

@@ -52,8 +52,12 @@ export function redirectPartner(root: RootScope, uin: number): void {
       draw();
     },
     keyEvents: {
-      // Enter only chooses the first person if the user has searched for one.
-      [enter]: () => redirectTo(filterText ? list.items[0] : undefined),
+      // Enter only chooses a person if the user has searched for them, and never one of several.
+      [enter]: () => {
+        const { items } = list;
+        const numbered = items.find(({ UIN }) => String(UIN) === filterText);
+        redirectTo(numbered ?? (filterText && items.length === 1 ? items[0] : undefined));
+      },
       [adown]: () => {
         list.element.querySelector("button")?.focus();
         return true;
