@@ -123,6 +123,13 @@ test("finds people in the organisation, and opens their dialogs", async (t) => {
     await page.keyboard.type("hanna");
     await page.keyboard.press("Enter");
     await dialog(page, "Hanna Weber").waitFor();
+    // People of the department "Management" are found, too, but listed after him.
+    await page.locator("#btn_Search").or(page.locator("#globalSearch input")).first().click();
+    await page.keyboard.press("Control+A");
+    await page.keyboard.type("me");
+    await found("Leo Mensah").waitFor();
+    await page.keyboard.press("Enter");
+    await dialog(page, "Leo Mensah").waitFor();
   });
 
   await step(t, "types to the person who was clicked", async () => {

@@ -9,9 +9,9 @@ import { whenPointerIdle } from "../../ui/userActivity.ts";
 export type FoundUser = ServerMessages[typeof CMD.sc_find_users_list][number];
 
 /**
- * Called with the people found. `named` is the only one with that name or number. Enter before the results are listed
- * means this person: without having seen the list, the user can't mean one of several, or a person whose department
- * contains the text.
+ * Called with the people found. Those with that name or number come first: the text may also be part of a login or a
+ * department. `named` is the only one with that name or number. Enter before the results are listed means this person:
+ * without having seen the list, the user can't mean one of several.
  */
 type OnFound = (users: FoundUser[], named: FoundUser | undefined) => void;
 
@@ -54,10 +54,11 @@ export function userSearch(
           if (mine !== last) return;
           const others = users.filter(({ UIN }) => !ovService.IM(UIN));
           const isMeant = ({ UIN, DISPLAYNAME }: FoundUser) => String(UIN) === text || fitsName(DISPLAYNAME, text);
-          const [named, other] = others.filter(isMeant);
+          const named = others.filter(isMeant);
+          const [first, second] = named;
           // If the list is full, the server may know more people of that name, but not of that number.
-          const isOnly = !other && (users.length < maxResults || String(named?.UIN) === text);
-          onFound(others, isOnly ? named : undefined);
+          const isOnly = !second && (users.length < maxResults || String(first?.UIN) === text);
+          onFound([...new Set([...named, ...others])], isOnly ? first : undefined);
         };
         if (canShowAtOnce()) show();
         else whenPointerIdle(show);

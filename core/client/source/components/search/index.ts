@@ -88,7 +88,7 @@ export function createView(root: RootScope): View<"Search"> {
         found = users;
         // The only result may also have been found by its login or address.
         const meant = users.length === 1 ? users[0] : named;
-        current = isEntered && meant ? users.indexOf(meant) : 0;
+        current = 0;
         draw();
         if (isEntered) openDialog(meant);
         isEntered = false;
