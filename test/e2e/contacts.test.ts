@@ -84,6 +84,13 @@ test("finds people in the organisation, and opens their dialogs", async (t) => {
     await page.keyboard.press("ArrowDown");
     await page.keyboard.press("Enter");
     await dialog(page, "Priya Nair").waitFor();
+    // Enter before the list appears opens none of several people, and the user completes the name.
+    await search.click();
+    await page.keyboard.type("no");
+    await page.keyboard.press("Enter");
+    await page.keyboard.type("wak");
+    await page.keyboard.press("Enter");
+    await dialog(page, "Zofia Nowak").waitFor();
   });
 
   await step(t, "keeps a submenu open while the mouse crosses other entries", async () => {

@@ -15,3 +15,13 @@ export function fitsName(name: string, text: string): boolean {
   const names = split(name);
   return split(text).every((word) => names.some((part) => part.startsWith(word)));
 }
+
+/**
+ * Returns the only person whose name fits the text. Enter before the results are listed means this person: without
+ * having seen the list, the user can't mean one of several.
+ */
+export function findOnly<P extends { UIN?: number; DisplayName: string }>(people: readonly P[], text: string) {
+  const [named, ...others] = people.filter(({ DisplayName }) => fitsName(DisplayName, text));
+  // A contact may be in several groups.
+  return others.every(({ UIN }) => UIN === named?.UIN) ? named : undefined;
+}

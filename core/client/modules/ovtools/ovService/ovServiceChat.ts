@@ -18,9 +18,9 @@ interface FilterOptions {
   placeholder?: string;
   /**
    * Handlers by key code, for keys that act on the list while the field has the focus. If one returns true, the field
-   * doesn't get the key.
+   * doesn't get the key. `isListed` tells whether the user could see the items that match, before they pressed the key.
    */
-  keyEvents?: Record<number, () => unknown>;
+  keyEvents?: Record<number, (isListed: boolean) => unknown>;
   /** Called with the text as typed, without changing its case. */
   OnEnterText?: (text: string) => void;
   onClear?: () => void;
@@ -63,6 +63,7 @@ function FilterFiled(options: FilterOptions): FilterField {
   };
   const clearFilter = () => {
     clearTimeout(timer);
+    timer = undefined;
     field.value = "";
     if (filtered) showAll();
     filtered = false;
@@ -78,9 +79,10 @@ function FilterFiled(options: FilterOptions): FilterField {
     const act = options.keyEvents?.[event.keyCode];
     if (!act) return;
     // Applies the pending filter first, so that the key acts on the items that match.
-    if (timer) apply();
+    const isListed = timer === undefined;
+    if (!isListed) apply();
     // Enter may have moved the focus to another field, which would get a line break.
-    if (act() === true || event.key === "Enter") event.preventDefault();
+    if (act(isListed) === true || event.key === "Enter") event.preventDefault();
   });
   /** Escape clears the field. If it is already empty, the key is left to the surrounding window. */
   const onEscape = () => {

@@ -3,7 +3,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { LongList } from "../../ui/longList.ts";
-import { searchKey } from "../../ui/searchKey.ts";
+import { findOnly, searchKey } from "../../ui/searchKey.ts";
 
 interface Member {
   readonly UIN: number;
@@ -68,7 +68,7 @@ export class MemberList<M extends Member> {
           return true;
         },
         // The results must be drawn first.
-        [enter]: () => queueMicrotask(() => this.#openChosen()),
+        [enter]: (isListed) => queueMicrotask(() => this.#openChosen(isListed)),
       },
     });
     this.field = field;
@@ -147,8 +147,9 @@ export class MemberList<M extends Member> {
     if (!ovService.IM(UIN)) this.#options.root.$broadcast("OpenPrivate", [UIN]);
   }
 
-  #openChosen(): void {
-    const member = this.#list.items[this.#active];
+  #openChosen(isListed = true): void {
+    const { items } = this.#list;
+    const member = isListed ? items[this.#active] : findOnly(items, this.#searchText);
     if (member) this.#openDialog(member);
   }
 

@@ -4,6 +4,7 @@ import { type Content, icon } from "../../ui/elements.ts";
 import { LongList } from "../../ui/longList.ts";
 import type { MenuPlace } from "../../ui/overlays.ts";
 import { personPicture } from "../../ui/person.ts";
+import { findOnly } from "../../ui/searchKey.ts";
 import { type Filtered, filterContacts, findNamed } from "./contactLists.ts";
 
 /** The stored state of a tree: the IDs of its open groups. */
@@ -126,9 +127,10 @@ export class ContactTree {
     return { open: [...this.#open] };
   }
 
-  /** Opens the first person found. Called for Enter in the search field. */
-  openFirst(): void {
-    this.#activate(this.#list.items[this.#firstPerson]?.node);
+  /** Opens the person found, or the first of several if they were listed. Called for Enter in the search field. */
+  openFound(isListed: boolean): void {
+    const people = this.#list.items.flatMap(({ node }) => (node.IsGroup ? [] : node));
+    this.#activate(isListed ? this.#list.items[this.#firstPerson]?.node : findOnly(people, this.#words.join(" ")));
   }
 
   /** Called for the down arrow in the search field. During a search, selects the first person, not the last one used. */

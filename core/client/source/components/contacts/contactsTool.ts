@@ -167,7 +167,7 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
         searchText = found;
         tree.filter(found);
       },
-      keyEvents: { [enter]: () => tree.openFirst(), [adown]: () => tree.focusRows() },
+      keyEvents: { [enter]: (isListed) => tree.openFound(isListed), [adown]: () => tree.focusRows() },
     });
     tree.refresh();
     return tree;
