@@ -390,9 +390,13 @@ test("recovers pages from refusals, double keys and lost connections", async (t)
     await page.locator("#findList .ov-item").dblclick();
     await page.locator("#crtConfUsersList").getByText(BORIS).waitFor();
     await page.locator("#crtSearchField input:focus").waitFor();
-    // Enter before the result adds the only person of that name.
+    // Enter before the result adds the only person of that name, even if the user goes on with the next name.
+    const isNextTyped = Promise.withResolvers<void>();
+    server.delay(CMD.cs_find_users, () => isNextTyped.promise);
     await page.keyboard.type(OLENA);
     await page.keyboard.press("Enter");
+    await page.keyboard.type("noah");
+    isNextTyped.resolve();
     await page.locator("#crtConfUsersList").getByText(OLENA).waitFor();
     await reconnect(client, () => server.cut("ann"));
     assert.equal(await name.inputValue(), "Budget");
@@ -403,7 +407,6 @@ test("recovers pages from refusals, double keys and lost connections", async (t)
       isAsked.resolve();
       return isCut.promise;
     });
-    await page.locator("#crtSearchField input").fill("noah");
     await page.locator("#crtConfCreate").click();
     // Someone who was searched for but not added doesn't become a member.
     await page.getByText("Not selected: noah").waitFor();

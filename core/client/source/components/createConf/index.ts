@@ -53,8 +53,8 @@ export function createView(root: RootScope): View<"CreateConf"> {
   let foundFor = "";
   let found: FoundUser[] | undefined;
   let current = 0;
-  /** Whether the user has pressed Enter before the result, which then adds the person of that name. */
-  let isEntered = false;
+  /** Names confirmed with Enter before their results, which then add the only person of that name. */
+  const entered = new Set<string>();
   let searchTimer: ReturnType<typeof setTimeout> | undefined;
 
   /** Clears the form, but keeps the type of conference, since the next one often has the same. */
@@ -62,6 +62,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
     form = { ...form, name: "", topic: "" };
     members = [];
     requested.forget();
+    entered.clear();
     clearSearch();
   }
 
@@ -108,7 +109,6 @@ export function createView(root: RootScope): View<"CreateConf"> {
 
   function find(text: string): void {
     searchText = text;
-    isEntered = false;
     clearTimeout(searchTimer);
     const asked = text.trim();
     // An empty result for another text says nothing about this one.
@@ -116,18 +116,35 @@ export function createView(root: RootScope): View<"CreateConf"> {
       found = undefined;
       draw();
     }
-    if (!asked) return;
-    searchTimer = setTimeout(() => {
-      search(asked, (users, named) => {
-        if (searchText.trim() !== asked) return;
-        if (isEntered && named) return addFound(named);
-        found = users;
-        foundFor = asked;
-        current = 0;
-        draw();
-      });
-    }, searchDelayMs);
+    if (asked) searchTimer = setTimeout(() => search(asked, (users) => list(asked, users)), searchDelayMs);
   }
+
+  function list(asked: string, users: FoundUser[]): void {
+    if (searchText.trim() !== asked) return;
+    found = users;
+    foundFor = asked;
+    current = 0;
+    draw();
+  }
+
+  /** Adds the only person of the name. The user may go on with the next name meanwhile. */
+  function enterName(name: string): void {
+    if (!name) return;
+    clearTimeout(searchTimer);
+    entered.add(name);
+    // With `search`, the next search would drop this result.
+    const findUsers = userSearch(root, maxFound, () => true);
+    findUsers(name, (users, named) => {
+      if (!entered.delete(name)) return;
+      const isLatest = searchText.trim() === name;
+      if (named && isLatest) addFound(named);
+      else if (named) add(toMember(named));
+      else if (isLatest) list(name, users);
+      else reportNotSelected(name);
+    });
+  }
+
+  const reportNotSelected = (name: string) => toast(text("people.notSelected", name), "error");
 
   function clearSearch(): void {
     clearTimeout(searchTimer);
@@ -145,7 +162,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
   function addFound(user: FoundUser | undefined): void {
     if (!user) return;
     clearSearch();
-    add({ UIN: user.UIN, name: user.DISPLAYNAME, email: user.EMAIL });
+    add(toMember(user));
     draw();
   }
 
@@ -168,13 +185,16 @@ export function createView(root: RootScope): View<"CreateConf"> {
     if (by && count) current = (current + by + count) % count;
     else if (event.key === "Enter") {
       // The visible results may belong to an earlier text.
-      if (foundFor === searchText.trim()) addFound(found?.[current]);
-      else isEntered = true;
+      if (found && foundFor === searchText.trim()) addFound(found[current]);
+      else enterName(searchText.trim());
+      // The next name replaces this one.
+      (event.target as HTMLInputElement).select();
     } else if (event.key === "Escape" && searchText) clearSearch();
     else return;
     event.preventDefault();
     event.stopPropagation();
     draw();
+    container?.querySelector("#findList [aria-selected=true]")?.scrollIntoView({ block: "nearest" });
   }
 
   async function create(): Promise<void> {
@@ -187,7 +207,8 @@ export function createView(root: RootScope): View<"CreateConf"> {
       return;
     }
     // The first row found looks selected, but only people who were added become members.
-    if (searchText.trim()) toast(text("people.notSelected", searchText.trim()), "error");
+    for (const name of new Set([...entered, searchText.trim()])) if (name) reportNotSelected(name);
+    entered.clear();
     const make = () => {
       requested.keepAtOnce({ form: { name, topic, kind }, members, namesakes: conferencesNamed(name) });
       makeConference(root, { name, topic, password, kind, uins: members.map(({ UIN }) => UIN) }, clear);
@@ -293,4 +314,5 @@ export function createView(root: RootScope): View<"CreateConf"> {
   };
 }
 
+const toMember = ({ UIN, DISPLAYNAME, EMAIL }: FoundUser): Member => ({ UIN, name: DISPLAYNAME, email: EMAIL });
 const about = (uin: number, email = "") => `${email ? `${email} ` : ""}(UIN: ${uin})`;
