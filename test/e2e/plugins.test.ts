@@ -55,6 +55,13 @@ test("installs, runs, updates, breaks and removes the sample plugins", async (t)
 
   await leaveManager(ann);
   await page.getByRole("button", { name: "Ready answers" }).click();
+  // What the user writes goes on in this window after the plugin has replaced its fields.
+  const newAnswer = page.getByPlaceholder("A new answer");
+  await newAnswer.click();
+  await page.getByRole("button", { name: "Remove" }).last().click();
+  await newAnswer.evaluate((field) => field.replaceWith(field.cloneNode()));
+  await page.keyboard.type("On my way");
+  assert.equal(await newAnswer.inputValue(), "On my way");
   await page.getByText("Thank you, I will look into it today.").dblclick();
   await holds(ann, "Thank you, I will look into it today.");
   await page.keyboard.press("Enter");
@@ -67,7 +74,7 @@ test("installs, runs, updates, breaks and removes the sample plugins", async (t)
   await screen.getByRole("button", { name: "Save" }).click();
   await screen.getByText("Saved").waitFor();
   // The user goes on with the list. The message behind the window gets none of it.
-  for (const key of ["Enter", "Control+End"]) await page.keyboard.press(key);
+  for (const key of ["Enter", "Control+Home", "Control+End"]) await page.keyboard.press(key);
   await page.keyboard.type("LAN = office network");
   const list = "VPN = access from outside\nLAN = office network";
   assert.equal(await screen.locator("textarea").inputValue(), list);

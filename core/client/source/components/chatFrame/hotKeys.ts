@@ -89,8 +89,6 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
       func: (event) =>
         Number(ovConst.ClientSettings.GeneralCtrlEnterSend) ? sendOnce(event) : conversation.insert("\n"),
     },
-    // In the input, the key moves the caret to the end and doesn't scroll the messages.
-    { key: keys.end, ctrlKey: true, func: () => passThrough },
     { key: keys.aup, func: editLast },
     { key: keys.aup, ctrlKey: true, func: focusMessages },
     { key: keys.aup, altKey: true, func: () => recall(true) },
@@ -101,7 +99,15 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   ];
 
   const anywhere: HotkeyBinding[] = [
-    { key: keys.end, ctrlKey: true, func: () => conversation.isVisible && scrollDown() },
+    {
+      key: keys.end,
+      ctrlKey: true,
+      func: ({ target }) => {
+        // In a text, the key moves the caret to the end and doesn't scroll the messages.
+        if ((target as Element).closest("textarea, .ov-free-window")) return passThrough;
+        return conversation.isVisible && scrollDown();
+      },
+    },
     {
       key: keys.f9,
       ctrlKey: true,

@@ -81,8 +81,7 @@ export function messagesArea(conversation: Conversation): MessagesArea {
 
   function scrollDown(): void {
     scroll.toEnd(true);
-    // The key for this may be pressed in a plugin's window, where the user goes on writing.
-    if (!document.activeElement?.closest(".ov-free-window")) conversation.focus();
+    conversation.focus();
   }
 
   /**

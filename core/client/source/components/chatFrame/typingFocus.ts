@@ -1,4 +1,5 @@
 import { isMediaFullscreen } from "../../service/userAttention.ts";
+import { floatingField } from "../../ui/floatingField.ts";
 import { isTypingRedirectAllowed } from "../../ui/keyboardFocus.ts";
 import { closeMenu } from "../../ui/overlays.ts";
 import { coveringWindow } from "../../ui/unsolicited.ts";
@@ -29,19 +30,11 @@ const buttons = `:is(#ChatWrapper, ${callControls}) :is(button, vaadin-button):n
 export function keepTypingFocus(conversation: Conversation): void {
   const { input } = conversation;
 
-  /** The text field that had the focus last. */
-  let lastField: HTMLElement | null = null;
-  const onFocusin = ({ target }: FocusEvent) => {
-    if ((target as Element).matches(":read-write")) lastField = target as HTMLElement;
-  };
-
   function textInView(): HTMLElement | undefined {
     if (isMediaFullscreen() || !isTypingRedirectAllowed()) return undefined;
     const window = coveringWindow();
     if (window) return window.querySelector("textarea") ?? undefined;
-    // After a click on "Save" in a plugin's window, the text goes on there and not in the message behind it.
-    if (lastField && document.activeElement?.closest(".ov-free-window")?.contains(lastField)) return lastField;
-    const other = document.querySelector<HTMLTextAreaElement>(pageText);
+    const other = floatingField() ?? document.querySelector<HTMLElement>(pageText);
     return other ?? (conversation.isVisible ? input : undefined);
   }
   const focusText = () => textInView()?.focus({ preventScroll: true });
@@ -135,7 +128,6 @@ export function keepTypingFocus(conversation: Conversation): void {
     target.addEventListener("click", () => setTimeout(() => conversation.focus()), { once: true });
   };
 
-  document.addEventListener("focusin", onFocusin);
   document.addEventListener("click", onClick, { capture: true });
   document.addEventListener("contextmenu", onClick, { capture: true });
   document.addEventListener("keydown", onKeydown, { capture: true });
