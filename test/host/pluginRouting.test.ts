@@ -112,7 +112,7 @@ test("downloads files only into the plugin's own folders", async (t) => {
     else if (url === "/slow") answer.write("some");
     else answer.writeHead(url === "/missing" ? 404 : 200).end(`this is ${url}`);
   });
-  t.after(() => server.closeAllConnections());
+  t.after(() => server.close().closeAllConnections());
   await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const folder = await ask("fs.tempPath", {}, id);
