@@ -453,7 +453,7 @@ test("offers uploads interrupted by a restart, and sends them once", async (t) =
     await using ann = await startClient({ server, home });
     await logIn(ann, "ann");
     await open(ann, "Борис");
-    server.disturb("uploading", { late: 600_000 }, 2);
+    server.disturb("uploading", { late: () => new Promise(() => {}) }, 2);
     await attachFiles(ann, "File", path);
     await ann.page.evaluate(
       ([voice, Type]) => {
