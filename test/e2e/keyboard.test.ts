@@ -410,7 +410,7 @@ test("keeps the focus where the user types when something opens", async (t) => {
 
 test("opens the only person of that name when Enter comes before the answer", async () => {
   const other = { login: "maksym", password: "maksym", name: "Максим Підковальний" };
-  await using server = await startServer({ people: [other, ...TRIAL_PEOPLE] });
+  await using server = await startServer({ people: [...TRIAL_PEOPLE, other] });
   server.say("boris", "ann", "Hello!");
   await using ann = await startClient({ server });
   const { keyboard } = ann.page;
@@ -666,8 +666,8 @@ test("restores the messages of a cleared dialog with a click or a key", async ()
 });
 
 test("passes what follows a redirect by key to the open dialog", async () => {
-  const other = { login: "olha", name: "Ольга Бондар" };
-  await using server = await startServer({ people: [other, ...TRIAL_PEOPLE] });
+  const other = { login: "olha", name: "Ольга Бондар", uin: 995 };
+  await using server = await startServer({ people: [...TRIAL_PEOPLE, other] });
   server.say("boris", "ann", "Hello!");
   await using ann = await startClient({ server });
   const { keyboard } = ann.page;
@@ -678,6 +678,9 @@ test("passes what follows a redirect by key to the open dialog", async () => {
   await ann.page.locator("#redirectWindow").getByText(OLENA).waitFor();
   // Enter chooses none of several people.
   await write(ann, "ол");
+  await keyboard.press("Control+A");
+  // Nor does a number choose a colleague whose number contains it.
+  await write(ann, "99");
   await keyboard.press("Control+A");
   await write(ann, `${server.uin("olena")}`);
   // The window is still fading out.

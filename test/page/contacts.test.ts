@@ -5,7 +5,7 @@ import type { ContactNode, ContactRecord } from "../../core/client/modules/ovtoo
 import { ovService } from "../../core/client/modules/ovtools/ovService/ovServices.ts";
 import { filterContacts, sortContacts } from "../../core/client/source/components/contacts/contactLists.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
-import { searchKey } from "../../core/client/source/ui/searchKey.ts";
+import { findOnly, searchKey } from "../../core/client/source/ui/searchKey.ts";
 
 const group = (GroupID: number, ParentID: number): ContactRecord => ({
   IsGroup: true,
@@ -77,6 +77,15 @@ test("finds names whichever of them is written with diacritics", () => {
       typed,
     );
   }
+});
+
+test("takes an entered name for the only person it can mean", () => {
+  const names = ["Олена Ковальчук", "Коваль, Олена", "John McArthur", "Lin Lind", "Lin Lindqvist"];
+  const people = names.map((DisplayName, UIN) => ({ UIN, DisplayName }));
+  const cases = { "олена коваль": 1, "коваль ол": undefined, mca: 2, lindq: 4, lind: undefined, rthur: undefined };
+  for (const [typed, uin] of Object.entries(cases)) assert.equal(findOnly(people, typed)?.UIN, uin, typed);
+  // The list is already filtered, here by a part of a word.
+  assert.equal(findOnly(people.slice(2, 3), "rthur")?.UIN, 2);
 });
 
 test("builds a tree of 20,000 people and ten levels quickly", () => {

@@ -9,19 +9,35 @@ export const searchKey = (text: string): string =>
     .replace(/[\u0300-\u036f]/g, "")
     .replace(/[łøđıßæœ]/g, (letter) => undecomposed[letter] ?? letter);
 
+const wordsOf = (text: string): readonly string[] => searchKey(text).match(/[\p{L}\p{N}]+/gu) ?? [];
+const beginWordsOf = (name: readonly string[], text: readonly string[]) =>
+  text.every((word) => name.some((part) => part.startsWith(word)));
+
 /** Whether each word of the text begins a word of the name, in any order: "petrenko" fits "Kovalenko-Petrenko, I." */
-export function fitsName(name: string, text: string): boolean {
-  const split = (words: string) => searchKey(words).split(/[^\p{L}\p{N}]+/u);
-  const names = split(name);
-  return split(text).every((word) => names.some((part) => part.startsWith(word)));
+export const fitsName = (name: string, text: string): boolean => beginWordsOf(wordsOf(name), wordsOf(text));
+
+/**
+ * Returns the people with this name or number. If it is the whole name of some of them, returns only those: "olena koval"
+ * isn't Olena Kovalchuk.
+ */
+export function findNamed<P extends { UIN?: number }>(
+  people: readonly P[],
+  text: string,
+  nameOf: (person: P) => string,
+): P[] {
+  const words = wordsOf(text);
+  const named = people.filter((person) => String(person.UIN) === text || beginWordsOf(wordsOf(nameOf(person)), words));
+  const whole = named.filter((person) => wordsOf(nameOf(person)).every((part) => words.includes(part)));
+  return whole.length ? whole : named;
 }
 
 /**
- * Returns the only person whose name fits the text. Enter before the results are listed means this person: without
- * having seen the list, the user can't mean one of several.
+ * Returns the only person found, or the only one of that name. Enter before the results are listed means this person:
+ * without having seen the list, the user can't mean one of several.
  */
 export function findOnly<P extends { UIN?: number; DisplayName: string }>(people: readonly P[], text: string) {
-  const [named, ...others] = people.filter(({ DisplayName }) => fitsName(DisplayName, text));
+  const named = findNamed(people, text, ({ DisplayName }) => DisplayName);
+  const [first, ...others] = named.length ? named : people;
   // A contact may be in several groups.
-  return others.every(({ UIN }) => UIN === named?.UIN) ? named : undefined;
+  return others.every(({ UIN }) => UIN === first?.UIN) ? first : undefined;
 }

@@ -6,7 +6,7 @@ import type {
   ContactUser,
 } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { fitsName, searchKey } from "../../ui/searchKey.ts";
+import { findNamed, searchKey } from "../../ui/searchKey.ts";
 import { unknownName } from "../../ui/unknownName.ts";
 
 /**
@@ -45,12 +45,16 @@ export interface Filtered {
 }
 
 /**
- * Returns the index of the first person whose name fits the search text, as others may only be listed because of their
- * groups. If there is none, returns that of the first person.
+ * Returns the index of the first person with that name, as others may only be listed because of their groups. If there
+ * is none, returns that of the first person.
  */
-export function findNamed(people: readonly (ContactUser | undefined)[], text: string): number {
-  const named = people.findIndex((user) => user && fitsName(user.DisplayName, text));
-  return named < 0 ? people.findIndex(Boolean) : named;
+export function indexOfNamed(people: readonly (ContactUser | undefined)[], text: string): number {
+  const [named] = findNamed(
+    people.flatMap((user) => user ?? []),
+    text,
+    ({ DisplayName }) => DisplayName,
+  );
+  return people.findIndex((user) => user && (!named || user === named));
 }
 
 /** Keeps the people whose names contain all words, and everyone in groups whose names do. */

@@ -5,7 +5,7 @@ import { LongList } from "../../ui/longList.ts";
 import type { MenuPlace } from "../../ui/overlays.ts";
 import { personPicture } from "../../ui/person.ts";
 import { findOnly } from "../../ui/searchKey.ts";
-import { type Filtered, filterContacts, findNamed } from "./contactLists.ts";
+import { type Filtered, filterContacts, indexOfNamed } from "./contactLists.ts";
 
 /** The stored state of a tree: the IDs of its open groups. */
 export interface TreeState {
@@ -171,7 +171,7 @@ export class ContactTree {
 
   get #firstPerson(): number {
     const people = this.#list.items.map(({ node }) => (node.IsGroup ? undefined : node));
-    return findNamed(people, this.#words.join(" "));
+    return indexOfNamed(people, this.#words.join(" "));
   }
 
   get #selectedIndex(): number {

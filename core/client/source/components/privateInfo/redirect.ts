@@ -9,7 +9,7 @@ import { LongList } from "../../ui/longList.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { nameWithoutMark, personPicture } from "../../ui/person.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
-import { searchKey } from "../../ui/searchKey.ts";
+import { findNamed, searchKey } from "../../ui/searchKey.ts";
 import { text, words } from "../../ui/texts.ts";
 
 interface Candidate {
@@ -52,11 +52,12 @@ export function redirectPartner(root: RootScope, uin: number): void {
       draw();
     },
     keyEvents: {
-      // Enter only chooses a person if the user has searched for them, and never one of several.
-      [enter]: () => {
-        const { items } = list;
-        const numbered = items.find(({ UIN }) => String(UIN) === filterText);
-        redirectTo(numbered ?? (filterText && items.length === 1 ? items[0] : undefined));
+      // Enter only chooses a person if the user has searched for them, and never one of several. Part of a number or
+      // of a word may mean a person who isn't available, so the user has to see who was found.
+      [enter]: (isListed) => {
+        const named = findNamed(list.items, filterText, ({ name }) => name);
+        const [person, other] = isListed && !named.length ? list.items : named;
+        if (filterText && !other) redirectTo(person);
       },
       [adown]: () => {
         list.element.querySelector("button")?.focus();

@@ -3,7 +3,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
-import { fitsName } from "../../ui/searchKey.ts";
+import { findNamed } from "../../ui/searchKey.ts";
 import { whenPointerIdle } from "../../ui/userActivity.ts";
 
 export type FoundUser = ServerMessages[typeof CMD.sc_find_users_list][number];
@@ -53,8 +53,7 @@ export function userSearch(
         const show = () => {
           if (mine !== last) return;
           const others = users.filter(({ UIN }) => !ovService.IM(UIN));
-          const isMeant = ({ UIN, DISPLAYNAME }: FoundUser) => String(UIN) === text || fitsName(DISPLAYNAME, text);
-          const named = others.filter(isMeant);
+          const named = findNamed(others, text, ({ DISPLAYNAME }) => DISPLAYNAME);
           const [first, second] = named;
           // If the list is full, the server may know more people of that name, but not of that number.
           const isOnly = !second && (users.length < maxResults || String(first?.UIN) === text);

@@ -5,7 +5,7 @@ import { icon } from "../../ui/elements.ts";
 import { LongList } from "../../ui/longList.ts";
 import { type MenuPlace, openMenu } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
-import { type Filtered, filterContacts, findNamed } from "../contacts/contactLists.ts";
+import { type Filtered, filterContacts, indexOfNamed } from "../contacts/contactLists.ts";
 
 /** A list of people from which recipients are chosen. Most lists are loaded when they are first opened. */
 export interface Source {
@@ -119,7 +119,7 @@ export class Recipients {
    */
   focusRows(): void {
     const people = this.#list.items.map(({ user }) => user);
-    if (this.#filterText) this.#active = Math.max(findNamed(people, this.#filterText), 0);
+    if (this.#filterText) this.#active = Math.max(indexOfNamed(people, this.#filterText), 0);
     this.element.focus();
     this.#list.reveal(this.#active);
   }
