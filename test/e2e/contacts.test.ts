@@ -91,6 +91,13 @@ test("finds people in the organisation, and opens their dialogs", async (t) => {
     await page.keyboard.type("wak");
     await page.keyboard.press("Enter");
     await dialog(page, "Zofia Nowak").waitFor();
+    // Enter opens the person who looks selected, not Zofia, who was opened last.
+    await search.click();
+    await page.keyboard.type("no");
+    await row(page, "Hanna Weber").waitFor({ state: "hidden" });
+    const selected = await rows(page).and(page.locator("[aria-selected=true]")).locator(".ov-cut").innerText();
+    await page.keyboard.press("Enter");
+    await dialog(page, selected).waitFor();
   });
 
   await step(t, "keeps a submenu open while the mouse crosses other entries", async () => {

@@ -107,6 +107,8 @@ export class ContactTree {
     this.#words = text.split(/\s+/).filter(Boolean);
     this.refresh();
     this.#list.reveal(text ? 0 : Math.max(this.#selectedIndex, 0));
+    // Enter opens the person who looks selected, not the one who was opened last.
+    if (text) this.#select(Math.max(this.#firstPerson, 0));
   }
 
   /** Applies the filters again. */
@@ -127,17 +129,18 @@ export class ContactTree {
     return { open: [...this.#open] };
   }
 
-  /** Opens the person found, or the first of several if they were listed. Called for Enter in the search field. */
+  /** Opens the person found, or the selected one of several if they were listed. Called for Enter in the search field. */
   openFound(isListed: boolean): void {
-    const people = this.#list.items.flatMap(({ node }) => (node.IsGroup ? [] : node));
-    this.#activate(isListed ? this.#list.items[this.#firstPerson]?.node : findOnly(people, this.#words.join(" ")));
+    const { items } = this.#list;
+    const people = items.flatMap(({ node }) => (node.IsGroup ? [] : node));
+    const selected = items[this.#selectedIndex] ?? items[this.#firstPerson];
+    this.#activate(isListed ? selected?.node : findOnly(people, this.#words.join(" ")));
   }
 
-  /** Called for the down arrow in the search field. During a search, selects the first person, not the last one used. */
+  /** Called for the down arrow in the search field. */
   focusRows(): void {
     this.#list.element.focus();
-    if (this.#words.length) this.#select(Math.max(this.#firstPerson, 0));
-    else if (this.#selectedIndex < 0) this.#select(0);
+    if (this.#selectedIndex < 0) this.#select(Math.max(this.#words.length ? this.#firstPerson : 0, 0));
   }
 
   toggle(group: ContactGroup, open = !this.#isOpen(group)): void {
