@@ -67,6 +67,7 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
     showForm();
   });
   root.$on("hideLogin", () => {
+    if (root.loginFormHidden) return;
     resetUserActivity();
     if (screen) screen.hidden = true;
     root.loginFormHidden = true;

@@ -15,6 +15,7 @@ import { askConfirmation } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { text, words } from "../../ui/texts.ts";
 import { isChatShown } from "../../ui/unsolicited.ts";
+import { isUserActive } from "../../ui/userActivity.ts";
 import { serverChoices } from "../serverManager/serverChoices.ts";
 
 declare module "../../service/views.ts" {
@@ -98,7 +99,7 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
   /**
    * Asks before the first update from each server: an update is a program, and any computer in the network can answer
    * the search for servers and accept a login. Also asks before each update that the user starts, since it ends the
-   * session.
+   * session, and before each that would interrupt them.
    */
   async function accepts(
     serverId: string | number,
@@ -109,9 +110,11 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
     const accepted = server && (await askHost(CMD.ce_storage_get, server, null, acceptsUpdates).catch(() => null));
     if (signal.aborted) return false;
     const isKnown = accepted === true || accepted === serverId;
-    if (!isKnown) showHiddenWindow();
+    // The restart would interrupt a user who is still writing.
+    const isAsked = !isKnown || wanted !== undefined || (isChatShown() && isUserActive());
+    if (isAsked) showHiddenWindow();
     const isAccepted =
-      (isKnown && !wanted) ||
+      !isAsked ||
       (await askConfirmation({
         ...(isKnown ? { message: ovService.Lang(1119) } : { title: ovService.Lang(1119), message: firstWarning() }),
         confirm: ovService.Lang(1118),
