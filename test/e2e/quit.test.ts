@@ -6,7 +6,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { until } from "../until.ts";
 import { startClient } from "./fixtures/client.ts";
-import { logIn } from "./fixtures/session.ts";
+import { hurry, logIn } from "./fixtures/session.ts";
 import { confirm } from "./fixtures/talk.ts";
 
 test("quits with Alt+X after a question, even if nothing can be stored", async () => {
@@ -41,6 +41,21 @@ test("quits with Alt+X after a question, even if nothing can be stored", async (
   await confirm(client);
   assert.equal(await client.exited, 0);
   await until("the end of the session", () => !server.clients("ann").length);
+});
+
+test("still shows that the session has ended after a declined exit", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  const { page } = client;
+  await logIn(client, "ann");
+  await hurry(client);
+  server.refuseEverybody(4);
+  server.cut("ann");
+  await page.getByText("you do not have rights").last().waitFor();
+  client.order("tray", "Exit from Orvane");
+  await page.getByRole("button", { name: "No", exact: true }).click();
+  await page.getByRole("button", { name: "Close", exact: true }).click();
+  await page.locator("#passwordField input").waitFor();
 });
 
 test("ends during a login, though the page has just asked to be hidden", async () => {

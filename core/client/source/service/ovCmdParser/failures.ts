@@ -216,8 +216,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     const mayClose = !ovConst.LoggedIn || ovService.checkRights(CMD.RS.QAllowCloseProgram);
     if (!mayClose || root.exitConfirmWindow) return;
     root.$broadcast("hidelockInterface", ["all"]);
-    root.$broadcast("hideAllErrors");
-    // The login form stays open in case the user answers "No".
+    // The login form and errors stay open in case the user answers "No".
     root.$broadcast("quitFromProgram");
   }
 
