@@ -55,11 +55,13 @@ test("installs, runs, updates, breaks and removes the sample plugins", async (t)
 
   await leaveManager(ann);
   await page.getByRole("button", { name: "Ready answers" }).click();
-  // What the user writes goes on in this window after the plugin has replaced its fields.
+  // What the user writes goes on in this window after the plugin has replaced its fields, and after a look at another
+  // program.
   const newAnswer = page.getByPlaceholder("A new answer");
   await newAnswer.click();
   await page.getByRole("button", { name: "Remove" }).last().click();
   await newAnswer.evaluate((field) => field.replaceWith(field.cloneNode()));
+  await page.evaluate(() => ovComponents.root.$broadcast("on_mainWindowFocused"));
   await page.keyboard.type("On my way");
   assert.equal(await newAnswer.inputValue(), "On my way");
   await page.getByText("Thank you, I will look into it today.").dblclick();

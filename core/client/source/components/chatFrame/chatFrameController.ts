@@ -5,7 +5,6 @@ import type { DialogType, OpenDialog } from "../../service/dialogIds.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import { ovChatBackground } from "../../service/ovChatBackground.ts";
 import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
-import { isMediaFullscreen } from "../../service/userAttention.ts";
 import { registerView } from "../../service/views.ts";
 import { disableConversationInput, enableConversationInput, isUserInitiated } from "../../ui/keyboardFocus.ts";
 import { closeMenu } from "../../ui/overlays.ts";
@@ -153,11 +152,6 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
     draw();
   });
   root.$on("focusToEnterChat", (_event, [caret]) => conversation.focus(caret));
-  root.$on("on_mainWindowFocused", () => {
-    // Leaves the focus in any other field where the user was writing.
-    const isIdle = document.activeElement === document.body && !getSelection()?.toString().trim();
-    if (isIdle && !isMediaFullscreen() && !isPageCovered()) input.focus({ preventScroll: true });
-  });
   root.registerRightsCheck("setRightsChatFrame", () => {
     void writing.loadHeight();
     draw();

@@ -134,4 +134,8 @@ export function keepTypingFocus(conversation: Conversation): void {
   document.addEventListener("mousedown", onMousedown);
   // After choosing a day with the mouse, the user is done with that field. Text typed there would be lost.
   document.addEventListener("date-tap", focusText);
+  conversation.root.$on("on_mainWindowFocused", () => {
+    // Leaves the focus in any other field where the user was writing.
+    if (document.activeElement === document.body && !getSelection()?.toString().trim()) focusText();
+  });
 }
