@@ -137,7 +137,7 @@ test("finds people in the organisation, and opens their dialogs", async (t) => {
     await page.keyboard.type("hanna");
     await page.keyboard.press("Enter");
     await dialog(page, "Hanna Weber").waitFor();
-    // People of the department "Management" are found, too, but listed after him.
+    // Leo Mensah is listed before the people of "Management", who are only found by their department.
     await page.locator("#btn_Search").or(page.locator("#globalSearch input")).first().click();
     await page.keyboard.press("Control+A");
     await page.keyboard.type("me");

@@ -408,7 +408,7 @@ test("recovers pages from refusals, double keys and lost connections", async (t)
       return isCut.promise;
     });
     await page.locator("#crtConfCreate").click();
-    // Someone who was searched for but not added doesn't become a member.
+    // A person who was searched for but not added doesn't become a member.
     await page.getByText("Not selected: noah").waitFor();
     await isAsked.promise;
     await reconnect(client, () => {
