@@ -26,8 +26,14 @@ export function findNamed<P extends { UIN?: number }>(
   nameOf: (person: P) => string,
 ): P[] {
   const words = wordsOf(text);
-  const named = people.filter((person) => String(person.UIN) === text || beginWordsOf(wordsOf(nameOf(person)), words));
-  const whole = named.filter((person) => wordsOf(nameOf(person)).every((part) => words.includes(part)));
+  const named: P[] = [];
+  const whole: P[] = [];
+  for (const person of people) {
+    const name = wordsOf(nameOf(person));
+    if (String(person.UIN) !== text && !beginWordsOf(name, words)) continue;
+    named.push(person);
+    if (name.every((part) => words.includes(part))) whole.push(person);
+  }
   return whole.length ? whole : named;
 }
 

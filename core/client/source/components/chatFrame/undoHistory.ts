@@ -27,8 +27,13 @@ export function undoHistory(input: HTMLTextAreaElement): () => void {
     text = input.value;
   }
 
-  function step(isUndo: boolean): void {
+  /** If a script has set the text, the earlier changes no longer fit. */
+  function checkText(): void {
     if (input.value !== text) restart();
+  }
+
+  function step(isUndo: boolean): void {
+    checkText();
     const change = changes[isUndo ? done - 1 : done];
     if (!change) return;
     done += isUndo ? -1 : 1;
@@ -61,13 +66,8 @@ export function undoHistory(input: HTMLTextAreaElement): () => void {
     else done = changes.push(change);
   }
 
-  // If a script has set the text, the earlier changes no longer fit.
-  input.addEventListener("beforeinput", ({ isComposing }) => {
-    if (!isComposing && input.value !== text) restart();
-  });
-  input.addEventListener("compositionstart", () => {
-    if (input.value !== text) restart();
-  });
+  input.addEventListener("beforeinput", ({ isComposing }) => isComposing || checkText());
+  input.addEventListener("compositionstart", checkText);
   input.addEventListener("input", (event) => {
     if (event instanceof InputEvent && !event.isComposing) record(event.inputType);
   });

@@ -140,7 +140,7 @@ export class ContactTree {
   /** Called for the down arrow in the search field. */
   focusRows(): void {
     this.#list.element.focus();
-    if (this.#selectedIndex < 0) this.#select(Math.max(this.#words.length ? this.#firstPerson : 0, 0));
+    if (this.#selectedIndex < 0) this.#select(0);
   }
 
   toggle(group: ContactGroup, open = !this.#isOpen(group)): void {
