@@ -106,6 +106,15 @@ test("sends a file byte for byte, and opens it where it was saved", async (t) =>
     }
   });
 
+  await step(t, "asks for the path of a retry again if another file has been saved there", async () => {
+    boris.order("dialog", { canceled: false, filePath: saved });
+    await other.click();
+    await until("the other file", () => readFileSync(saved, "latin1") === "later");
+    boris.order("dialog", { canceled: true });
+    await boris.page.getByRole("button", { name: "Try again" }).click();
+    await boris.called("dialog.showSaveDialog", 7);
+  });
+
   await step(t, "shows a failed download although the search is open", async () => {
     await boris.page.keyboard.press("Control+Shift+F");
     await boris.page.locator("#HistorySearch input").fill("Thanks");

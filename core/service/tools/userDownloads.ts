@@ -11,6 +11,7 @@ import { getProfilePath } from "../Profile.ts";
 import { error, log, messageOf, reason } from "../quorlConsole.ts";
 import { ExtractFileName, ExtractPath, getUpdateFilePath, ovServerURL } from "../text.ts";
 import { causeText, ovError } from "../textTables.ts";
+import { isBeingWritten } from "./atomicWrite.ts";
 import type { Downloads } from "./downloadFile.ts";
 import { ContentMismatch } from "./fetchFile.ts";
 import { type FileDialogs, systemPath } from "./fileDialogs.ts";
@@ -34,8 +35,11 @@ interface Context {
  */
 export class UserDownloads {
   readonly #context: Context;
-  /** Target paths of failed downloads, by the page's ID for them, so that a retry doesn't ask for the path again. */
-  readonly #retryPaths = new Map<string, string>();
+  /**
+   * Target paths of failed downloads, by the page's ID for them, so that a retry doesn't ask for the path again. Each
+   * with the time of the file that is there, if any.
+   */
+  readonly #failed = new Map<string, { path: string; modified: number | undefined }>();
 
   constructor(context: Context) {
     this.#context = context;
@@ -53,21 +57,24 @@ export class UserDownloads {
     log(`Start download file: ${name}`);
     const folder = (await this.folderOf(file.uin, file.displayName)) ?? "";
     const { owner = "" } = file;
-    const path =
-      this.#retryPaths.get(owner) ??
-      (automatic
+    const failed = this.#failed.get(owner);
+    let path = failed?.path;
+    // A retry must not replace a file that was saved there meanwhile.
+    if (!path || isBeingWritten(path) || (await modifiedAt(path)) !== failed?.modified) {
+      path = automatic
         ? folder && join(folder, await uniqueName(folder, name))
-        : await dialogs.openDialogDownload(folder, name));
+        : await dialogs.openDialogDownload(folder, name);
+    }
     if (!path) return;
-    if (owner) this.#retryPaths.set(owner, path);
     DbWork.do.userPath.set([...user, file.uin], { path: ExtractPath(path) });
     // Refreshes the link only now: the dialog may have stayed open across a new login.
-    const fetched = await downloads.download(freshLink(url), path, file.owner, file).catch((failure) => {
+    const fetched = await downloads.download(freshLink(url), path, file.owner, file).catch(async (failure) => {
       // The wrong file is on the disk now, and the next click must not open it as the right one.
       if (failure instanceof ContentMismatch) DbWork.do.userFiles.forgetPath(path);
+      if (owner) this.#failed.set(owner, { path, modified: await modifiedAt(path) });
       throw failure;
     });
-    this.#retryPaths.delete(owner);
+    this.#failed.delete(owner);
     if (fetched) DbWork.do.userFiles.forgetPath(path);
     if (!fetched || !file.hash) return;
     const row = { FullPathWithName: path, sTimeStamp: file.fileDT ?? "" };
@@ -165,6 +172,8 @@ export class UserDownloads {
     shell.showItemInFolder(systemPath(path));
   }
 }
+
+const modifiedAt = async (path: string) => (await stat(path).catch(() => undefined))?.mtimeMs;
 
 /** Returns the suggested name for saving the file. */
 const nameOf = (url: string, { filePath }: DownloadFile): string =>
