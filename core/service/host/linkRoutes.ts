@@ -1,7 +1,6 @@
 import type { Numeric, WebServices } from "../../client/modules/cmd/channelRecords.ts";
 import { OVServer } from "../records.ts";
 import { ExtractPath, ovServerURL } from "../text.ts";
-import { isProgram } from "../tools/programs.ts";
 import { stripHost } from "./netGuard.ts";
 
 /** What happens to a clicked link. The window itself never navigates. */
@@ -45,7 +44,12 @@ export function routeOf(link: string, { webPath, uin, platform = process.platfor
     return { to: "fileArea", target };
   }
   if (/^ftp/i.test(link)) return { to: "ftp", target: link };
-  if (/^(?:local:\/\/|folder:)/.test(link)) return { to: "folder", target: folderOf(link, platform) };
+  if (/^(?:local:\/\/|folder:)/.test(link)) {
+    const target = folderOf(link, platform);
+    // Only its scheme is parsed: a desktop may open an address that isn't valid here.
+    const scheme = URL.parse(`${target.split(":", 1)}:`)?.protocol ?? "";
+    return blockedSchemes.has(scheme) ? nowhere : { to: "folder", target };
+  }
 
   const url = URL.parse(link);
   // A scheme of one letter is a Windows drive.
@@ -88,8 +92,7 @@ function serverRoute(url: URL, link: string, { AliasFiles, AliasKanban, AliasFor
 
 /**
  * Returns the folder of the linked file or folder, because opening a file could run it. A link can also contain a
- * program in place of the folder: the separator at the end prevents it from being run. On macOS that isn't enough for
- * app bundles, which are folders themselves.
+ * program in place of the folder: the separator at the end prevents it from being run.
  */
 function folderOf(link: string, platform: string): string {
   const isShare = link.startsWith("local://");
@@ -98,10 +101,9 @@ function folderOf(link: string, platform: string): string {
     return `${ExtractPath(path)}\\`;
   }
   if (isShare) return `${ExtractPath(link.replace("local://", "smb://"))}/`;
-  let folder = ExtractPath(decoded(link).replace("folder:", ""));
+  const folder = ExtractPath(decoded(link).replace("folder:", ""));
   // A network path that was copied on Windows.
   if (folder.startsWith("\\\\")) return `smb:${folder.replaceAll("\\", "/")}/`;
-  while (platform === "darwin" && isProgram(folder)) folder = ExtractPath(folder);
   return `${folder}/`;
 }
 

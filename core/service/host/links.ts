@@ -1,5 +1,6 @@
 import { execFile } from "node:child_process";
-import { stat } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
+import { resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { BrowserWindow } from "electron";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
@@ -8,6 +9,7 @@ import { OVServer } from "../records.ts";
 import { UniversalParser } from "../session/web_client_connect.ts";
 import { ovServerURL } from "../text.ts";
 import { causeText, ovLang } from "../textTables.ts";
+import { isProgram } from "../tools/programs.ts";
 import type { HostContext } from "./handlers.ts";
 import { isAtWebPort, isServerLink, routeOf } from "./linkRoutes.ts";
 import type { Shell } from "./program.ts";
@@ -43,12 +45,17 @@ export function handleRedirect({ host, shell, window, uin, showPicture }: Contex
       case "folder": {
         const isLocal = /^(?:[a-z]:\\|\/)/i.test(route.target);
         if (isLocal) {
+          // In the address that opens, ".." is resolved before symbolic links, so the check has to do the same.
+          const folder = resolve(route.target);
           // The link can name a program in place of the folder. Some desktops ignore the separator at the end, and run it.
-          const problem = await stat(route.target).then(
+          const problem = await stat(folder).then(
             (found) => (found.isDirectory() ? "" : route.target),
             (failure) => `${route.target}: ${causeText(failure)}`,
           );
           if (problem) return host.send(CMD.ec_error, { code: 0, msg: problem, params: [] });
+          // On macOS, an app is a folder too, and opening it runs it. Symbolic links can lead to one.
+          if (process.platform === "darwin" && isProgram(await realpath(folder)))
+            return shell.shell.showItemInFolder(folder);
         } else if (!(await confirmByUser(route.target))) {
           // Opening a folder on another computer reveals the user's identity to its owner.
           return;
