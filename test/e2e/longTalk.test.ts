@@ -153,6 +153,12 @@ test("lays out few messages far back, and shows all on the way down", async () =
   // What the user selects and copies includes the others.
   await message(ann, "word 1.").click({ modifiers: ["Shift"] });
   await copy(/word 2\..*word 699\./s);
+  // The panel contains text, which would extend the next selection beyond the messages.
+  await page.getByRole("button", { name: "Close the panel" }).click();
+  await message(ann, "word 1.").click();
+  await climb();
+  await page.keyboard.press("Control+a");
+  await copy(/word 1\..*word 700\./s);
   await message(ann, "word 1.").click();
   await climb();
 

@@ -123,11 +123,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
       return;
     }
     // During a drag, a new layout would move the end of the scroll bar away from the mouse.
-    if (!isDragged) {
-      // The browser drops folded messages from a selection.
-      if (getSelection()?.isCollapsed === false) frame.fold();
-      else collapseDistant(frame);
-    }
+    if (!isDragged) collapseDistant(frame);
     const distance = restOf(frame);
     if (distance < atEndPx) scrollingElement = undefined;
     // When messages are removed, the frame scrolls up without the user, and is at its end.

@@ -44,7 +44,13 @@ export function messagesArea(conversation: Conversation): MessagesArea {
   frames.initView(output);
   // Lays out all messages before the user selects or copies a range: the browser leaves out folded ones.
   output.addEventListener("mousedown", ({ shiftKey }) => shiftKey && conversation.frame?.fold(), { capture: true });
-  document.addEventListener("copy", () => getSelection()?.isCollapsed || conversation.frame?.fold(), { capture: true });
+  const onCopy = () => {
+    // A selection that contains folded messages may end in the last one before them, as after Ctrl+A.
+    const last = conversation.frame?.container.querySelector("[data-fold]")?.previousElementSibling;
+    const selection = getSelection();
+    if (last && selection?.rangeCount && selection.getRangeAt(0).intersectsNode(last)) conversation.frame?.fold();
+  };
+  document.addEventListener("copy", onCopy, { capture: true });
   let isLoading = false;
   /** Dialogs whose history has been loaded, even if it contained nothing to show. */
   const loadedDialogs = new Set<string>();

@@ -36,7 +36,8 @@ export function collapseDistant(frame: MessageFrame): void {
   const { isFolded, container, element } = frame;
   const { clientHeight: screen, scrollHeight, scrollTop } = element;
   const { top = 0 } = container.children[inView.max]?.getClientRects()[0] ?? {};
-  if (top > 5 * screen) frame.fold(inView.max);
+  // The browser drops folded messages from a selection.
+  if (top > 5 * screen && getSelection()?.isCollapsed !== false) frame.fold(inView.max);
   else if (isFolded && scrollHeight - scrollTop < 3 * screen) {
     frame.fold([...container.children].findIndex((item) => item.hasAttribute("data-fold")) + inView.kept);
   }
