@@ -4,11 +4,15 @@ import type { Delay } from "./faults.ts";
 export type WebPlace = "uploading" | "files" | "updates";
 
 /**
- * What happens to a request to the file service: it is refused or delayed, its connection breaks after a number of
- * bytes, or it is carried out but its answer is lost.
+ * What happens to a request to the file service: it is refused or delayed, a gateway answers it with a page, its
+ * connection breaks after a number of bytes, or it is carried out but its answer is lost.
  */
 export type WebFault =
-  { status: number; message?: string } | { late: Delay } | { brokenAfter: number } | { answerLost: true };
+  | { status: number; message?: string }
+  | { late: Delay }
+  | { gatewayPage: string }
+  | { brokenAfter: number }
+  | { answerLost: true };
 
 /** Causes faults in uploads and downloads on request. */
 export class WebFaults {

@@ -92,6 +92,11 @@ export async function startWebService(hub: Hub, files: FileStore, options: WebSe
     const fault = isFile ? options.faults.next(place as WebPlace) : undefined;
     if (fault && "status" in fault) throw new HttpRefusal(fault.status, fault.message ?? "refused on order");
     if (fault && "late" in fault) await waitFor(fault.late);
+    if (fault && "gatewayPage" in fault) {
+      request.resume();
+      response.end(fault.gatewayPage);
+      return;
+    }
     if (fault && "answerLost" in fault) response.writeHead = () => response.destroy();
     const length = fault && "brokenAfter" in fault ? fault.brokenAfter : Number.POSITIVE_INFINITY;
     if (isUpload) await upload(request, response, url.searchParams, length);

@@ -70,11 +70,15 @@ test("names the damaged file of a folder, and fetches it on a retry", async (t) 
   const home = homeFolder(t);
   const photos = join(home, "sent/Photos");
   mkdirSync(photos, { recursive: true });
-  for (const name of ["lake", "hill", "road"]) writeFileSync(join(photos, name), name);
+  const names = ["lake", "hill", "road"];
+  for (const name of names) writeFileSync(join(photos, name), name);
   server.say("boris", "ann", "Where are the photos?");
   await using ann = await startClient({ server });
   await logIn(ann, "ann");
   await open(ann, BORIS);
+  // Although a page answers the uploads, the server has the files.
+  server.disturb("uploading", { gatewayPage: "<html>OK</html>" }, names.length);
+  server.delay(CMD.cs_is_file_exists, () => Promise.all(names.map((name) => server.addFile(name, Buffer.from(name)))));
   await attachFiles(ann, "Folder", photos);
 
   server.disturb("files", { brokenAfter: 1 });

@@ -74,7 +74,7 @@ type Stage = Awaited<ReturnType<typeof begin>>;
 
 /** Creates uploads like the host does, with a page that asks the server before each file. */
 function startUploads(
-  { server, send, session }: Pick<Stage, "server" | "send"> & { session: GetSession },
+  { server, send, session }: Pick<Stage, "send"> & { server: Pick<Stage["server"], "hasFile">; session: GetSession },
   mode: string,
 ) {
   const uploads = new Uploads({
@@ -182,6 +182,22 @@ test("reports a failed upload once, with its reason and unsent files", async (t)
   }
   assert.equal(count(CMD.ec_file_upload_error), failures.length);
   assert.ok(server.hasFile(sha1(Buffer.from("second"))));
+});
+
+test("asks the chat server for a file if a page answers its upload", async (t) => {
+  const stage = await begin(t);
+  const { server, next, write } = stage;
+  const answers = [false, true, false, false];
+  const uploads = startUploads({ ...stage, server: { hasFile: () => answers.shift() === true } }, "block");
+  const paths = ["arrived", "lost"].map((name) => write(name, Buffer.from(name)));
+  for (const gatewayPage of ["<html>Log in to the hotel's network</html>", ""])
+    server.disturb("uploading", { gatewayPage });
+  const failed = next(CMD.ec_file_upload_error);
+  uploads.check(paths, { owner: "ChatFrame" });
+  assert.deepEqual(
+    (await failed).unsent?.map(({ path }) => path),
+    paths.slice(1),
+  );
 });
 
 test("cancels an upload at every stage", async (t) => {

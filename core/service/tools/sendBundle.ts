@@ -51,13 +51,12 @@ export class BundleUploads {
     });
   }
 
-  /** Returns for each file whether the server has it now. */
+  /** Returns for each file whether the server has confirmed it. */
   upload(files: readonly HashedFile[], owner: string): Promise<boolean[]> {
     const session = sessionsOfCurrentUser(this.#context.session);
-    return this.#each(files, owner, false, async (file, signal, onProgress) => {
-      await sendFile(session, file, "block", { signal, onProgress });
-      return true;
-    });
+    return this.#each(files, owner, false, (file, signal, onProgress) =>
+      sendFile(session, file, "block", { signal, onProgress }),
+    );
   }
 
   /** Cancels everything that was started for this owner, or for all. */

@@ -27,14 +27,15 @@ const reconnectTimeoutMs = 60_000;
 
 /**
  * Sends a file to the server's file service. If the client reconnects meanwhile, the old session becomes invalid, and
- * the file is sent in the user's next one.
+ * the file is sent in the user's next one. Returns whether the server has confirmed the file. Otherwise the response may
+ * be the login page of a hotel's network, so ask the chat server whether it has the file.
  */
 export async function sendFile(
   session: GetSession,
   file: HashedFile,
   mode: UploadMode,
   options: SendOptions,
-): Promise<void> {
+): Promise<boolean> {
   for (let login = await waitForSession(session, options.signal); ; ) {
     if (!login) throw new Error("session is not ready");
     const { server, keys } = login;
@@ -52,8 +53,7 @@ export async function sendFile(
     };
     const signal = AbortSignal.any([options.signal, stalled.signal]);
     try {
-      await sendTo(uploadUrl(server, keys, file.hash), file, mode, { signal, onProgress });
-      return;
+      return await sendTo(uploadUrl(server, keys, file.hash), file, mode, { signal, onProgress });
     } catch (failure) {
       if (!isForbidden(failure) && !stalled.signal.aborted) throw failure;
       login = await waitForSession(session, options.signal);
@@ -87,12 +87,13 @@ export function sessionsOfCurrentUser(session: GetSession): GetSession {
 }
 
 /** Cancels a failed upload on the server, unless the server may have received it completely. */
-async function sendTo(url: string, file: HashedFile, mode: UploadMode, options: SendOptions): Promise<void> {
+async function sendTo(url: string, file: HashedFile, mode: UploadMode, options: SendOptions): Promise<boolean> {
   const { signal, onProgress } = options;
-  let isSent = false;
+  let [isSent, isConfirmed] = [false, false];
   const send = async (url: string, range: [start: number, end: number]): Promise<number | undefined> => {
     const answer = await postFile(url, file, range, { signal, onProgress: (sent) => onProgress(range[0] + sent) });
-    const { isRefused, received } = readReply(answer.body);
+    const { isRefused, received, isOwn } = readReply(answer.body);
+    isConfirmed = isOwn && answer.status < 300;
     if (answer.status < 400 && !isRefused) return received;
     error(`[UPLOADING] The server refuses: ${answer.status} ${answer.body.slice(0, 200)}`);
     isSent = answer.isSent;
@@ -104,6 +105,7 @@ async function sendTo(url: string, file: HashedFile, mode: UploadMode, options: 
     } else {
       await send(url, [0, file.size]);
     }
+    return isConfirmed;
   } catch (failure) {
     const isOver = isForbidden(failure) || (mode !== "block" && isSent);
     if (signal.aborted || !isOver) void cancel(url);

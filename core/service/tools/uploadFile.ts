@@ -93,7 +93,10 @@ export class Uploads {
     if (await this.#isPresent(options, Hash, signal)) return;
 
     send(CMD.ec_file_upload_start, options);
-    await this.#send(file, options.owner, signal);
+    if (!(await this.#send(file, options.owner, signal))) {
+      if (await this.#isPresent(options, Hash, signal)) return;
+      throw Object.assign(new Error("The server doesn't have the file"), { code: "NOT_RECEIVED" });
+    }
     log(`[UPLOADING] ${path} is on the server`);
     send(CMD.ec_file_upload_complete, options);
   }
@@ -111,20 +114,20 @@ export class Uploads {
     }
   }
 
-  async #send(file: HashedFile, owner: string | undefined, signal: AbortSignal): Promise<void> {
+  async #send(file: HashedFile, owner: string | undefined, signal: AbortSignal): Promise<boolean> {
     const { send, session, mode } = this.#context;
     const progress = new Throttle((done: number) =>
       send(CMD.ec_file_upload_progress, { ...progressInfo(file.path, done, file.size), owner }),
     );
     const onProgress = (done: number): void => progress.put(done);
     try {
-      await sendFile(session, file, mode(), { signal, onProgress });
+      return await sendFile(session, file, mode(), { signal, onProgress });
     } finally {
       progress.stop();
     }
   }
 
-  /** Asks the page whether the server already has the content. */
+  /** Asks the page whether the server has the content. If so, the page sends the message. */
   async #isPresent(info: UploadOptions, hash: string, signal: AbortSignal): Promise<boolean> {
     const limit = AbortSignal.timeout(answerTimeoutMs);
     const answered = once(this.#answers, hash, { signal: AbortSignal.any([signal, limit]) });

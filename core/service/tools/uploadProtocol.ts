@@ -36,15 +36,17 @@ interface UploadReply {
   isRefused: boolean;
   /** How many chunks the server has, which is also the number of the next one. */
   received: number | undefined;
+  /** Whether the response has the server's format. Otherwise it may come from a gateway in front of the server. */
+  isOwn: boolean;
 }
 
 export function readReply(body: string): UploadReply {
   try {
     const { status, received } = JSON.parse(body);
-    return { isRefused: status === "error", received: typeof received === "number" ? received : undefined };
+    const isRefused = status === "error";
+    return { isRefused, received: typeof received === "number" ? received : undefined, isOwn: true };
   } catch {
-    // Some servers, and gateways in front of them, respond with an HTML page.
-    return { isRefused: false, received: undefined };
+    return { isRefused: false, received: undefined, isOwn: false };
   }
 }
 

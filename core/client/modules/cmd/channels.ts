@@ -151,7 +151,7 @@ export interface HostCommands {
   [ECMD.ce_bundlefiles_list](places: readonly string[], owner: string): ListedFile[];
   /** Returns the hash of each file, or an empty text if it can't be read. Cancelled like `ce_bundlefiles_list`. */
   [ECMD.ce_bundlefiles_hash](files: FileOnDisk[], owner: string): string[];
-  /** Returns for each file whether it was uploaded. Cancelled like `ce_bundlefiles_list`. */
+  /** Returns for each file whether the server has confirmed it. Cancelled like `ce_bundlefiles_list`. */
   [ECMD.ce_bundlefiles_upload](files: HashedFile[], owner: string): boolean[];
   /**
    * Appends data that exists only in the page, such as a pasted image, to a temporary file. The first call creates the

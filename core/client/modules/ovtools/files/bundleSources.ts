@@ -6,7 +6,7 @@ import type { BundleFile, HashedFile, ListedFile } from "../../cmd/channelRecord
 import { CMD } from "../../cmd/cmd.ts";
 import { askHost, HostRefusal } from "../other/askHost.ts";
 import type { RootScope } from "../other/ovComponents.ts";
-import { hashContent, runHostTask, type TaskOptions, uploadContent } from "./ovFileUploading.ts";
+import { hashContent, runHostTask, type TaskOptions, uploadContent, uploadHashedFiles } from "./ovFileUploading.ts";
 
 export interface BundleSource {
   /** Returns the SHA-1 of each file, or an empty text if it can't be read. */
@@ -28,8 +28,7 @@ export function diskSource(root: RootScope, sources: ReadonlyMap<string, ListedF
     });
   return {
     hash: (files, work) => runHostTask(root, work, (owner) => askHost(CMD.ce_bundlefiles_hash, found(files), owner)),
-    upload: (files, work) =>
-      runHostTask(root, work, (owner) => askHost(CMD.ce_bundlefiles_upload, found(files), owner)),
+    upload: (files, work) => uploadHashedFiles(root, found(files), work),
   };
 }
 

@@ -1,11 +1,12 @@
 /** Uploads files through the host. Files that exist only in the page are first copied to the host. */
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { text } from "../../../source/ui/texts.ts";
-import type { FileOnDisk } from "../../cmd/channelRecords.ts";
+import type { FileOnDisk, HashedFile } from "../../cmd/channelRecords.ts";
 import { CMD } from "../../cmd/cmd.ts";
 import { askHost, tellHost } from "../other/askHost.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
+import { isOnServer } from "./fileRequests.ts";
 
 export interface TaskOptions {
   signal: AbortSignal;
@@ -37,12 +38,27 @@ export async function uploadContent(root: RootScope, hash: string, file: File, w
       work.signal.throwIfAborted();
       copy = await askHost(CMD.ce_lent_file_add, new Uint8Array(bytes), file.name, copy?.path);
     } while (copy.size < file.size);
-    const source = { ...copy, hash };
-    const [isThere] = await runHostTask(root, work, (owner) => askHost(CMD.ce_bundlefiles_upload, [source], owner));
+    const [isThere] = await uploadHashedFiles(root, [{ ...copy, hash }], work);
     if (!isThere) throw new Error(text("transfer.refused"));
   } finally {
     if (copy) tellHost(CMD.ce_lent_file_drop, copy.path);
   }
+}
+
+/**
+ * Uploads files on the disk. Returns for each whether the server has it: without a confirmation of the upload, the chat
+ * server is asked.
+ */
+export async function uploadHashedFiles(root: RootScope, files: HashedFile[], work: TaskOptions): Promise<boolean[]> {
+  const results = await runHostTask(root, work, (owner) => askHost(CMD.ce_bundlefiles_upload, files, owner));
+  for (const [index, { hash: Hash, path, size: fileSize }] of files.entries()) {
+    if (results[index]) continue;
+    const answer = await isOnServer(root, { Hash, FileName: ovService.extractFileName(path), fileSize });
+    work.signal.throwIfAborted();
+    if (!answer) break;
+    results[index] = answer.Present;
+  }
+  return results;
 }
 
 /**
