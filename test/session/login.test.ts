@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { writeFileSync } from "node:fs";
 import os from "node:os";
 import { type TestContext, test } from "node:test";
@@ -216,4 +217,19 @@ test("closes a connection on which the server doesn't answer a probe", async (t)
   t.mock.timers.tick(5000);
   assert.equal(await isThere, false);
   assert.equal(page.send(CMD.Ping), `${CMD.Ping}\r{"${CMD.sc_drop_connect}":{}}`);
+});
+
+test("notices during the login that the computer has changed to another network", async (t) => {
+  const address = (change: "add" | "del", own: string) => execFileSync("ip", ["addr", change, own, "dev", "lo"]);
+  address("add", "10.9.1.1/32");
+  const server = await start(t, { host: "10.9.1.1" });
+  const page = new HostClient(t);
+  const asked = server.lose(CMD.cs_login);
+  page.login({ UIN: "ann", Host: "10.9.1.1", Port: server.port });
+  await asked;
+  address("del", "10.9.1.1/32");
+  address("add", "10.9.1.2/24");
+  t.after(() => address("del", "10.9.1.2/24"));
+  page.send(CMD.Ping);
+  assert.match(await networkError(page), /connection timeout/);
 });

@@ -304,7 +304,6 @@ export class ClientConnect {
     const kind = this.heartbeat.nextPing(now());
     if (kind !== "dead") this.SendDataToServer(commandLine(kind === "question" ? CMD.cs_ping2 : CMD.cs_ping));
     else if (this.socket) this.resetConnection();
-    if (this.tcpSocket && !this.isClosed) void this.checkLocalAddress(this.tcpSocket);
   }
 
   /**
@@ -322,8 +321,10 @@ export class ClientConnect {
     return hasAnswered;
   }
 
-  private async checkLocalAddress(socket: Socket): Promise<void> {
-    if (!(await hasLocalAddressChanged(socket))) return;
+  /** Closes the connection if this computer has changed to another network. That can also happen during the login. */
+  async checkLocalAddress(): Promise<void> {
+    const socket = this.tcpSocket;
+    if (!socket || this.isClosed || !(await hasLocalAddressChanged(socket))) return;
     await wait(addressGracePeriodMs);
     if (!this.isClosed && (await hasLocalAddressChanged(socket))) this.resetConnection();
   }

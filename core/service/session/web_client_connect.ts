@@ -43,6 +43,7 @@ function sendDataFromClient(code: string, texts: string[], reply: Reply | undefi
   }
   if (code === CMD.cs_ping) {
     if (connection.UserInfo.LoggedIn) connection.ping();
+    void connection.checkLocalAddress();
     return;
   }
   if (!ClientToServCMD.has(code)) {
