@@ -4,6 +4,7 @@ import { test } from "node:test";
 import "../../core/client/modules/ovtools/ovService/members.ts";
 import { ovService } from "../../core/client/modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
+import { shortTime } from "../../core/client/source/ui/times.ts";
 
 const sources = new URL("../../core/client/modules/textsource/", import.meta.url);
 const tables = [
@@ -55,4 +56,16 @@ test("shortens long file names, and removes direction marks from them", () => {
   assert.equal(ovService.readableFileName("\u202egpj.exe"), "\ufffdgpj.exe");
   assert.ok(ovService.readableFileName(`a${"\u0301".repeat(100_000)}.txt`).length < 100);
   assert.ok(ovService.readableFileName(`a${"👍".repeat(1000)}`).endsWith("👍…"));
+});
+
+test("names the month and the weekday after a flight to the east, too", () => {
+  for (const zone of ["America/New_York", "Asia/Tokyo"]) {
+    process.env.TZ = zone;
+    assert.equal(ovService.formatDate(new Date(2027, 0, 3), "d MMM"), "3 января", zone);
+    const time = new Date();
+    time.setHours(1, 0, 0, 0);
+    time.setDate(time.getDate() - 3);
+    const weekday = new Intl.DateTimeFormat(ovConst.Lang, { weekday: "short" }).format(time);
+    assert.equal(shortTime(time), weekday, zone);
+  }
 });

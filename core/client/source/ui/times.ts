@@ -5,9 +5,11 @@ import { ovConst } from "../service/ovConst.ts";
 const weekdayFormats = new Map<string, Intl.DateTimeFormat>();
 
 function weekday(time: Date): string {
-  const format = weekdayFormats.get(ovConst.Lang) ?? new Intl.DateTimeFormat(ovConst.Lang, { weekday: "short" });
+  const options = { weekday: "short", timeZone: "UTC" } as const;
+  const format = weekdayFormats.get(ovConst.Lang) ?? new Intl.DateTimeFormat(ovConst.Lang, options);
   weekdayFormats.set(ovConst.Lang, format);
-  return format.format(time);
+  // A format keeps the time zone in which it was created, but the computer may change to another one.
+  return format.format(Date.UTC(time.getFullYear(), time.getMonth(), time.getDate()));
 }
 
 /** A short time for lists: the time for today, the weekday for the last week, otherwise the date ("5 Mar"). */

@@ -108,7 +108,8 @@ function monthName(month: number, length: "long" | "short", withDay: boolean): s
     monthFormats.get(key) ??
     new Intl.DateTimeFormat(ovConst.Lang, { month: length, ...(withDay && { day: "numeric" }) });
   monthFormats.set(key, format);
-  const name = format.formatToParts(new Date(2000, month - 1, 1)).find(({ type }) => type === "month");
+  // The format keeps the time zone in which it was created, so the first of the month could fall into the last one.
+  const name = format.formatToParts(new Date(2000, month - 1, 15)).find(({ type }) => type === "month");
   return name?.value ?? "";
 }
 
