@@ -153,6 +153,18 @@ test("finds people in the organisation, and opens their dialogs", async (t) => {
     assert.equal(await page.locator("#displayNameChatFrame b").innerText(), "Noah Fischer");
     assert.equal(await page.locator("#enterChatTextChatFrame").inputValue(), "Hello!");
   });
+
+  await step(t, "opens none of several earlier partners before they are listed", async () => {
+    for (const login of ["noah", "zofia"]) server.say(login, "ann", "Hello!");
+    await page.locator("#btn_HistoryDialogs").click();
+    await page.locator("#HistoryDialogs").getByText("Zofia Nowak").waitFor();
+    await page.locator("#filterHistoryDialogs input").click();
+    await page.keyboard.type("no");
+    await page.keyboard.press("Enter");
+    await page.keyboard.type("ah");
+    await page.keyboard.press("Enter");
+    await dialog(page, "Noah Fischer").waitFor();
+  });
 });
 
 test("draws only the visible ones of thousands of people", async () => {

@@ -10,7 +10,7 @@ import { LongList } from "../../ui/longList.ts";
 import { personItem } from "../../ui/person.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
 import { scheduleDraw, scheduleIdleDraw } from "../../ui/scheduleDraw.ts";
-import { searchKey } from "../../ui/searchKey.ts";
+import { findNamed, findOnly, searchKey } from "../../ui/searchKey.ts";
 import { text } from "../../ui/texts.ts";
 import { longDate } from "../../ui/times.ts";
 
@@ -27,14 +27,14 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
   let filterText = "";
   const list = new LongList<Row>(rowHeight, row, (item) => (typeof item === "string" ? item : item.UIN));
   list.element.addEventListener("keydown", gridKeys);
-  /** Returns a key handler that runs `act` on the first match, once the matches have been drawn. */
-  const withFirst = (act: (row: HTMLElement) => void) => () => {
-    queueMicrotask(() => {
-      const first = list.element.querySelector("button");
-      if (first) act(first);
-    });
-    return true;
-  };
+
+  /** Opens the only person found, or the first one of that name if several were listed. Called for Enter in the field. */
+  function openFound(isListed: boolean): void {
+    const people = list.items.filter((item) => typeof item !== "string");
+    const named = findNamed(people, filterText, ({ DisplayName }) => DisplayName);
+    const person = isListed ? (named[0] ?? people[0]) : findOnly(people, filterText);
+    if (person) root.$broadcast("OpenPrivate", [person.UIN]);
+  }
 
   /**
    * The history stores the name from the first conversation. It is only used for people who have left the directory.
@@ -91,7 +91,14 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
           draw();
         },
         noClearBtn: true,
-        keyEvents: { [enter]: withFirst((row) => row.click()), [adown]: withFirst((row) => row.focus()) },
+        // The results must be drawn first.
+        keyEvents: {
+          [enter]: (isListed) => queueMicrotask(() => openFound(isListed)),
+          [adown]: () => {
+            queueMicrotask(() => list.element.querySelector("button")?.focus());
+            return true;
+          },
+        },
       }).element;
       draw();
     },
