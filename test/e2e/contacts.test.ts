@@ -84,10 +84,14 @@ test("finds people in the organisation, and opens their dialogs", async (t) => {
     await page.keyboard.press("ArrowDown");
     await page.keyboard.press("Enter");
     await dialog(page, "Priya Nair").waitFor();
-    // Enter before the list appears opens none of several people, and the user completes the name.
+    // Enter before the list appears opens none of several people, even if it is pressed twice. The user completes the
+    // name.
     await search.click();
     await page.keyboard.type("no");
-    await page.keyboard.press("Enter");
+    await search.evaluate((field) => {
+      const enter = { key: "Enter", keyCode: 13, bubbles: true, composed: true };
+      for (const _time of [1, 2]) field.dispatchEvent(new KeyboardEvent("keydown", enter));
+    });
     await page.keyboard.type("wak");
     await page.keyboard.press("Enter");
     await dialog(page, "Zofia Nowak").waitFor();
@@ -96,6 +100,7 @@ test("finds people in the organisation, and opens their dialogs", async (t) => {
     await page.keyboard.type("no");
     await row(page, "Hanna Weber").waitFor({ state: "hidden" });
     const selected = await rows(page).and(page.locator("[aria-selected=true]")).locator(".ov-cut").innerText();
+    await page.waitForTimeout(500); // until then, nobody can have read the list
     await page.keyboard.press("Enter");
     await dialog(page, selected).waitFor();
   });

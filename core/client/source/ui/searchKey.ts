@@ -37,6 +37,14 @@ export function findNamed<P extends { UIN?: number }>(
   return whole.length ? whole : named;
 }
 
+const readingMs = 400;
+
+/**
+ * Whether the user can have read the items that were listed at `listedAt`. Until then, Enter isn't meant for the first of
+ * several, but was pressed for the typed text, or pressed twice.
+ */
+export const canBeRead = (listedAt: number): boolean => performance.now() - listedAt > readingMs;
+
 /**
  * Returns the only person found, or the only one of that name. Enter before the results are listed means this person:
  * without having seen the list, the user can't mean one of several.

@@ -2,7 +2,7 @@
 import "@vaadin/text-field";
 import { html, render } from "lit";
 import { icon } from "../../../source/ui/elements.ts";
-import { searchKey } from "../../../source/ui/searchKey.ts";
+import { canBeRead, searchKey } from "../../../source/ui/searchKey.ts";
 import { ovService, registerOvServiceModule } from "./ovServices.ts";
 
 declare module "./ovServices.ts" {
@@ -48,6 +48,7 @@ function FilterFiled(options: FilterOptions): FilterField {
 
   let filtered = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let listedAt = Number.NEGATIVE_INFINITY;
   const apply = () => {
     clearTimeout(timer);
     timer = undefined;
@@ -55,6 +56,7 @@ function FilterFiled(options: FilterOptions): FilterField {
     if (text) options.filter(searchKey(text));
     else if (filtered) showAll();
     filtered = text !== "";
+    listedAt = performance.now();
     options.OnEnterText?.(text);
   };
   const showAll = () => {
@@ -78,11 +80,14 @@ function FilterFiled(options: FilterOptions): FilterField {
   field.addEventListener("keydown", (event) => {
     const act = options.keyEvents?.[event.keyCode];
     if (!act) return;
+    const isEnter = event.key === "Enter";
+    // Held down, it would soon choose the first of several items.
+    if (isEnter && event.repeat) return event.preventDefault();
+    const isListed = timer === undefined && canBeRead(listedAt);
     // Applies the pending filter first, so that the key acts on the items that match.
-    const isListed = timer === undefined;
-    if (!isListed) apply();
+    if (timer !== undefined) apply();
     // Enter may have moved the focus to another field, which would get a line break.
-    if (act(isListed) === true || event.key === "Enter") event.preventDefault();
+    if (act(isListed) === true || isEnter) event.preventDefault();
   });
   /** Escape clears the field. If it is already empty, the key is left to the surrounding window. */
   const onEscape = () => {

@@ -6,6 +6,7 @@ import type { View } from "../../service/views.ts";
 import { delayedLoadingState, emptyState } from "../../ui/elements.ts";
 import { endResultWait, isAwaiting } from "../../ui/keyboardFocus.ts";
 import { personItem } from "../../ui/person.ts";
+import { canBeRead } from "../../ui/searchKey.ts";
 import { type FoundUser, userSearch } from "./findUsers.ts";
 
 const maxResults = 30;
@@ -20,6 +21,9 @@ export function createView(root: RootScope): View<"Search"> {
   /** Undefined until the first answer. */
   let found: FoundUser[] | undefined;
   let current = 0;
+  let listedAt = 0;
+  /** The person meant by Enter before the user can have read the results. */
+  let meant: FoundUser | undefined;
   /** Whether the results belong to an earlier search text. */
   let isOutdated = false;
   /** Whether the user has pressed Enter before the answer, which then opens the person of that name. */
@@ -56,6 +60,7 @@ export function createView(root: RootScope): View<"Search"> {
   const step = (by: number) => () => {
     if (!found?.length || isOutdated || container?.hidden) return;
     current = (current + by + found.length) % found.length;
+    meant = found[current];
     draw();
   };
   root.$on("nextUser", step(1));
@@ -63,7 +68,7 @@ export function createView(root: RootScope): View<"Search"> {
 
   function openCurrent(): void {
     isEntered = isOutdated;
-    if (!isOutdated) openDialog(found?.[current]);
+    if (!isOutdated) openDialog(canBeRead(listedAt) ? found?.[current] : meant);
   }
 
   /** Opens the dialog with the person. If there is none, returns the focus to the search field. */
@@ -86,8 +91,9 @@ export function createView(root: RootScope): View<"Search"> {
       search(text, (users, named) => {
         isOutdated = false;
         found = users;
+        listedAt = performance.now();
         // The only result may also have been found by its login or address.
-        const meant = users.length === 1 ? users[0] : named;
+        meant = users.length === 1 ? users[0] : named;
         current = 0;
         draw();
         if (isEntered) openDialog(meant);
