@@ -385,6 +385,20 @@ test("recovers pages from refusals, double keys and lost connections", async (t)
     await page.locator("#crtConfType option").first().click();
     await page.keyboard.press("Backspace");
     await page.keyboard.type("Budget");
+    // Enter adds the person marked with an arrow key, even if the list has only just appeared.
+    await page.locator("#crtSearchField input").fill("o");
+    await page.waitForFunction(() => document.querySelector("#findList .ov-item"));
+    await page.keyboard.press("ArrowDown");
+    await page.keyboard.press("Enter");
+    await page.locator("#crtConfUsersList .ov-item").getByRole("button").click();
+    // It adds none of several people, even if it is pressed again.
+    await page.locator("#crtSearchField input").fill("o");
+    await page.keyboard.press("Enter");
+    await page.getByText("Not selected: o").waitFor();
+    await page.locator("#findList .ov-item").first().waitFor();
+    await page.keyboard.press("Enter");
+    assert.equal(await page.locator("#crtConfUsersList .ov-item").count(), 0);
+    await page.keyboard.press("Escape");
     // A double click adds a person, and doesn't remove them again. Then the search field is ready for the next name.
     await page.locator("#crtSearchField input").fill(BORIS);
     await page.locator("#findList .ov-item").dblclick();

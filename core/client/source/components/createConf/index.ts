@@ -13,6 +13,7 @@ import { selectField, textField } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { askConfirmation, toast } from "../../ui/overlays.ts";
 import { personItem } from "../../ui/person.ts";
+import { canBeRead } from "../../ui/searchKey.ts";
 import { text, words } from "../../ui/texts.ts";
 import { type FoundUser, userSearch } from "../search/findUsers.ts";
 import { makeConference } from "./makeConference.ts";
@@ -53,6 +54,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
   let foundFor = "";
   let found: FoundUser[] | undefined;
   let current = 0;
+  let listedAt = 0;
   /** Names confirmed with Enter before their results, which then add the only person of that name. */
   const entered = new Set<string>();
   let searchTimer: ReturnType<typeof setTimeout> | undefined;
@@ -116,14 +118,18 @@ export function createView(root: RootScope): View<"CreateConf"> {
       found = undefined;
       draw();
     }
-    if (asked) searchTimer = setTimeout(() => search(asked, (users) => list(asked, users)), searchDelayMs);
+    const onFound = (users: FoundUser[]) => {
+      listedAt = performance.now();
+      list(asked, users);
+    };
+    if (asked) searchTimer = setTimeout(() => search(asked, onFound), searchDelayMs);
   }
 
-  function list(asked: string, users: FoundUser[]): void {
+  function list(asked: string, users: FoundUser[], marked = 0): void {
     if (searchText.trim() !== asked) return;
     found = users;
     foundFor = asked;
-    current = 0;
+    current = marked;
     draw();
   }
 
@@ -139,8 +145,11 @@ export function createView(root: RootScope): View<"CreateConf"> {
       const isLatest = searchText.trim() === name;
       if (named && isLatest) addFound(named);
       else if (named) add(toMember(named));
-      else if (isLatest) list(name, users);
-      else reportNotSelected(name);
+      else {
+        reportNotSelected(name);
+        // Of several people none is marked, so that another Enter doesn't add the first.
+        list(name, users, users.length > 1 ? -1 : 0);
+      }
     });
   }
 
@@ -182,10 +191,14 @@ export function createView(root: RootScope): View<"CreateConf"> {
   function searchKeys(event: KeyboardEvent): void {
     const count = found?.length ?? 0;
     const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (by && count) current = (current + by + count) % count;
-    else if (event.key === "Enter") {
-      // The visible results may belong to an earlier text.
-      if (found && foundFor === searchText.trim()) addFound(found[current]);
+    if (by && count) {
+      current = by < 0 && current < 1 ? count - 1 : (current + by) % count;
+      // The user has seen the list, however short the time.
+      listedAt = 0;
+    } else if (event.key === "Enter") {
+      // The visible results may belong to an earlier text, or several may have appeared just now.
+      const isListed = foundFor === searchText.trim() && (canBeRead(listedAt) || Number(found?.length) < 2);
+      if (found && isListed) addFound(found[current]);
       else enterName(searchText.trim());
       // The next name replaces this one.
       (event.target as HTMLInputElement).select();
