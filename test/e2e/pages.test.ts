@@ -421,9 +421,16 @@ test("recovers pages from refusals, double keys and lost connections", async (t)
       isAsked.resolve();
       return isCut.promise;
     });
-    await page.locator("#crtConfCreate").click();
-    // A person who was searched for but not added doesn't become a member.
-    await page.getByText("Not selected: noah").waitFor();
+    // The button stays under the pointer, although the last result arrives during the click.
+    const isPressed = Promise.withResolvers<void>();
+    server.delay(CMD.cs_find_users, () => isPressed.promise);
+    await page.locator("#crtSearchField input").fill("zoe");
+    await page.keyboard.press("Enter");
+    await page.locator("#crtConfCreate").hover();
+    await page.mouse.down();
+    isPressed.resolve();
+    await page.getByText("Not selected: zoe").waitFor();
+    await page.mouse.up();
     await isAsked.promise;
     await reconnect(client, () => {
       server.cut("ann");

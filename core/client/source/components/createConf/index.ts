@@ -15,6 +15,7 @@ import { askConfirmation, toast } from "../../ui/overlays.ts";
 import { personItem } from "../../ui/person.ts";
 import { canBeRead } from "../../ui/searchKey.ts";
 import { text, words } from "../../ui/texts.ts";
+import { whenPointerIdle } from "../../ui/userActivity.ts";
 import { type FoundUser, userSearch } from "../search/findUsers.ts";
 import { makeConference } from "./makeConference.ts";
 
@@ -142,14 +143,14 @@ export function createView(root: RootScope): View<"CreateConf"> {
     const findUsers = userSearch(root, maxFound, () => true);
     findUsers(name, (users, named) => {
       if (!entered.delete(name)) return;
-      const isLatest = searchText.trim() === name;
-      if (named && isLatest) addFound(named);
-      else if (named) add(toMember(named));
+      // Added at once, as the user may be about to click "Create". The rows wait, so that none moves under the click.
+      if (!named) reportNotSelected(name);
       else {
-        reportNotSelected(name);
-        // Of several people none is marked, so that another Enter doesn't add the first.
-        list(name, users, users.length > 1 ? -1 : 0);
+        add(toMember(named));
+        if (searchText.trim() === name) clearSearch();
       }
+      // Of several people none is marked, so that another Enter doesn't add the first.
+      whenPointerIdle(() => (named ? draw() : list(name, users, users.length > 1 ? -1 : 0)));
     });
   }
 
@@ -165,7 +166,6 @@ export function createView(root: RootScope): View<"CreateConf"> {
     // The built-in robot can't be a member, and each person can be added only once.
     if (member.UIN === ovConst.VerlaUIN || members.some(({ UIN }) => UIN === member.UIN)) return;
     members = [...members, member];
-    draw();
   }
 
   function addFound(user: FoundUser | undefined): void {
@@ -271,6 +271,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
             if (!person) return;
             event.preventDefault();
             add(person);
+            draw();
             focusField(form.name ? "crtSearchField" : "crtConfName");
           }}
         >
