@@ -81,10 +81,20 @@ test("keeps a broadcast open until it has the required reply", async (t) => {
     await page.getByRole("menuitem", { name: "Select all" }).click();
     await page.getByRole("button", { name: "Send broadcast (1)", exact: true }).waitFor();
     await page.locator(".ov-recipient", { hasText: OLENA }).click();
+    // Nor to a list that arrives while the menu is open.
+    const isMenuOpen = Promise.withResolvers<void>();
+    server.delay(CMD.cs_get_users_list, () => isMenuOpen.promise);
+    await page.getByText("All online").click();
+    await page.locator(".ov-recipient", { hasText: OLENA }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Select all" }).waitFor();
+    isMenuOpen.resolve();
+    await page.locator(".ov-recipient", { hasText: BORIS }).waitFor();
+    await page.getByRole("menuitem", { name: "Select all" }).click();
+    await page.getByRole("button", { name: "Send broadcast (1)", exact: true }).waitFor();
+    await page.locator(".ov-recipient", { hasText: OLENA }).click();
     await page.getByText("All registered").click();
-    // Only the people found are selected.
+    // Only the people found are selected, even if the others were still listed before the click.
     await page.locator("#filterRecipients input").fill("борис");
-    await page.locator(".ov-recipient", { hasText: "Олена" }).first().waitFor({ state: "detached" });
     await page.locator(".ov-recipient", { hasText: "Борис" }).first().click({ button: "right" });
     await page.getByRole("menuitem", { name: "Select all" }).click();
   });

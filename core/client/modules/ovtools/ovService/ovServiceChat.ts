@@ -30,6 +30,8 @@ interface FilterOptions {
 interface FilterField {
   element: HTMLElement;
   clearFilter(): void;
+  /** Applies a text that was just typed, without waiting for more. */
+  applyPending(): void;
 }
 
 const debounceMs = 500;
@@ -59,6 +61,9 @@ function FilterFiled(options: FilterOptions): FilterField {
     listedAt = performance.now();
     options.OnEnterText?.(text);
   };
+  const applyPending = () => {
+    if (timer !== undefined) apply();
+  };
   const showAll = () => {
     options.filter("");
     options.onClear?.();
@@ -85,7 +90,7 @@ function FilterFiled(options: FilterOptions): FilterField {
     if (isEnter && event.repeat) return event.preventDefault();
     const isListed = timer === undefined && canBeRead(listedAt);
     // Applies the pending filter first, so that the key acts on the items that match.
-    if (timer !== undefined) apply();
+    applyPending();
     // Enter may have moved the focus to another field, which would get a line break.
     if (act(isListed) === true || isEnter) event.preventDefault();
   });
@@ -101,7 +106,7 @@ function FilterFiled(options: FilterOptions): FilterField {
     ovService._hotkeys?.addPreset(preset, [{ key: 27, func: onEscape }], field);
   });
   field.addEventListener("focusout", () => ovService._hotkeys?.removePreset(preset));
-  return { element: field, clearFilter };
+  return { element: field, clearFilter, applyPending };
 }
 
 registerOvServiceModule("ovServiceChat", () => ({ FilterFiled }), { project: ["chat", "support"] });

@@ -36,9 +36,9 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   const manager = new DownloadUploadManager(root, { name: "SendBroadcast", done, unsent });
   manager.listen(root);
   void unsent.left([]).then((left) => manager.uploads.offerResend(left), console.warn);
-  const recipients = new Recipients(draw);
+  const recipients = new Recipients(draw, () => search?.applyPending());
   let container: HTMLElement | undefined;
-  let field: HTMLElement | undefined;
+  let search: ReturnType<typeof ovService.FilterFiled> | undefined;
   let kind = 1;
   let wantsReceipt = false;
   let expires: Date | undefined;
@@ -161,7 +161,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
         >
           <div class="ov-card-form">${form()}</div>
           <div class="ov-recipients">
-            ${field}${checkbox("onlyChosen", ovService.Lang(630), recipients.onlyChosen, (checked) => {
+            ${search?.element}${checkbox("onlyChosen", ovService.Lang(630), recipients.onlyChosen, (checked) => {
               recipients.onlyChosen = checked;
             })}${recipients.element}${recipients.isEmpty ? emptyState("search", text("contacts.notFound")) : nothing}
           </div>
@@ -240,11 +240,11 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   return {
     show(element) {
       container = element;
-      field ??= ovService.FilterFiled({
+      search ??= ovService.FilterFiled({
         id: "filterRecipients",
         filter: (text) => recipients.filter(text),
         keyEvents: { [ovConst.keyCodes.adown]: () => recipients.focusRows() },
-      }).element;
+      });
       if (wasLeft) {
         wasLeft = false;
         recipients.onlyChosen = false;

@@ -39,6 +39,7 @@ export class Recipients {
   readonly chosen = new Set<number>();
   readonly #list: LongList<Row>;
   readonly #changed: () => void;
+  readonly #applySearch: () => void;
   readonly #open = new Set<string>();
   /** Number of chosen people in each group. Cached, as counting thousands with each scroll step would be slow. */
   readonly #counts = new Map<readonly ContactNode[], number>();
@@ -47,8 +48,10 @@ export class Recipients {
   #onlyChosen = false;
   #active = 0;
 
-  constructor(changed: () => void) {
+  /** `applySearch` applies a search text that was just typed. */
+  constructor(changed: () => void, applySearch: () => void) {
     this.#changed = changed;
+    this.#applySearch = applySearch;
     this.#list = new LongList<Row>(
       rowHeight,
       (row, index) => this.#draw(row, index),
@@ -61,10 +64,14 @@ export class Recipients {
     this.element.addEventListener("keydown", (event) => this.#onKeydown(event));
     this.element.addEventListener("contextmenu", (event) => {
       event.preventDefault();
+      const clicked = (event.target as HTMLElement).closest(".ov-recipient");
+      const row = this.#list.items[Number(clicked?.id.replace("recipient-", ""))];
+      // The menu applies to the people who are listed when it opens, not to a list that arrives later.
+      this.#applySearch();
       // The menu key opens the menu of the active row.
       const reached = event.button < 0 && this.element.querySelector("[data-active]");
-      const row = reached || (event.target as HTMLElement).closest(".ov-recipient");
-      this.#menu(reached || event, this.#list.items[Number(row?.id.replace("recipient-", ""))]);
+      if (reached) this.#menu(reached, this.#list.items[this.#active]);
+      else this.#menu(event, row);
     });
   }
 
