@@ -734,6 +734,20 @@ test("gives the focus to a requested page, and no text to the partner", async (t
     }
   });
 
+  await step(t, "opens no dialog with the words typed on a page", async () => {
+    // The menu returns the focus to the list of dialogs.
+    await row(ann, BORIS).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "User profile" }).click();
+    const profile = page.locator("#UserProfile");
+    await profile.waitFor();
+    await page.keyboard.type("Hello");
+    await page.keyboard.press("Control+Shift"); // the next keyboard layout
+    await write(ann, " from Ann");
+    assert.ok(await profile.isVisible());
+    await open(ann, BORIS);
+    await holds(ann, "For Boris");
+  });
+
   await step(t, "gives a password to the window that asks for it", async () => {
     await page.locator("#btn_QrCode").evaluate((button: HTMLElement) => {
       button.click();

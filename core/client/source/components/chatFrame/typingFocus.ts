@@ -23,6 +23,9 @@ const pageText = "main > :not([hidden]) > .ov-page textarea";
  */
 const buttons = `:is(#ChatWrapper, ${callControls}) :is(button, vaadin-button):not(.ov-long-list *, .ov-frames *, select *)`;
 
+/** Elements that Space and Enter press. */
+const pressable = "button, vaadin-button, [role=listbox], [role=option]";
+
 /**
  * Lets the user go on writing after a click anywhere: buttons don't take the focus from the text, and if another
  * element has taken it, the next typed character returns it.
@@ -48,17 +51,17 @@ export function keepTypingFocus(conversation: Conversation): void {
 
   /**
    * Whether the last key typed a character. The next Space or Enter then belongs to the sentence and must not press a
-   * button.
+   * button, nor open a dialog from the list beside a page, which would get the rest of the sentence.
    */
   let isTypingText = false;
 
   const onKeydown = (event: KeyboardEvent) => {
     const { key, ctrlKey, altKey, metaKey } = event;
     // These keys precede a capital letter or another keyboard layout.
-    if (["Shift", "Alt", "AltGraph"].includes(key)) return;
+    if (["Shift", "CapsLock", "Control", "Alt", "AltGraph", "Meta"].includes(key)) return;
     const focused = document.activeElement;
-    const endsWord = isTypingText && (key === " " || key === "Enter") && focused?.matches("button, vaadin-button");
-    if (key !== " ") isTypingText = isTextKey(event);
+    const endsWord = isTypingText && (key === " " || key === "Enter") && focused?.matches(pressable);
+    if (key !== " " && key !== "Backspace") isTypingText = isTextKey(event);
     const isFocusedByKey = focused !== clickedElement && focused !== document.body;
     const isEmptyAreaClicked = focused === document.body && clickedElement === focused;
     const menu = focused?.closest("vaadin-context-menu[opened]");
