@@ -17,6 +17,7 @@ import {
   confirm,
   errorCard,
   input,
+  message,
   messages,
   open,
   openBroadcast,
@@ -339,6 +340,10 @@ test("answers calls that come at a bad moment", async (t) => {
       await boris.page.keyboard.press("Tab");
       assert.equal(await boris.page.evaluate(() => document.activeElement?.id), id);
     }
+    // What the user writes is for the partner, and doesn't answer the call.
+    await write(boris, "In a minute");
+    await message(boris, "In a minute").waitFor();
+    assert.ok(await button(boris, "takeVoice").isVisible());
   });
 
   await step(t, "ignores signals of strangers and former calls", async () => {

@@ -9,11 +9,11 @@ import type { Conversation } from "./openDialog.ts";
 /** Elements that take typed text. The iframes show pages of the server, which have fields of their own. */
 const writable = "input:not([type=checkbox], [type=file]), textarea, iframe";
 /** Controls of calls and conferences, which float over the page. */
-const callControls = ".floating-cpanel-host, .ov-media-window";
+const callControls = ".floating-cpanel-host, .ov-media-window, .ov-call-card";
 /**
  * Elements in which typed text has no other meaning. A closed menu or dialog box keeps the focus while it fades out.
  */
-const idleElements = `body, .ov-window, :is(#ChatWrapper, .ov-window, ${callControls}) :not(${writable}, option),
+const idleElements = `body, .ov-window, .ov-call-card, :is(#ChatWrapper, .ov-window, ${callControls}) :not(${writable}, option),
   :is(vaadin-context-menu, vaadin-confirm-dialog):not([opened]) *`;
 /** Text fields of pages that replace the conversation, such as a new broadcast. */
 const pageText = "main > :not([hidden]) > .ov-page textarea";
