@@ -66,6 +66,10 @@ test("installs, runs, updates, breaks and removes the sample plugins", async (t)
   assert.equal(await newAnswer.inputValue(), "On my way");
   await page.getByText("Thank you, I will look into it today.").dblclick();
   await holds(ann, "Thank you, I will look into it today.");
+  await page.keyboard.press("Control+z");
+  await holds(ann, "");
+  await page.keyboard.press("Control+y");
+  await holds(ann, "Thank you, I will look into it today.");
   await page.keyboard.press("Enter");
   await page.keyboard.press("Escape");
   await page.locator("#pluginSlot-answers-answers").waitFor({ state: "detached" });

@@ -9,9 +9,10 @@ export function addPluginComposerApi(conversation: Conversation): void {
     if (!conversation.isVisible) return "composer is not available";
     const end = input.value.length;
     const isAtEnd = input.selectionStart === end;
+    // As after typing, the draft is stored and the text can be undone.
+    input.dispatchEvent(new InputEvent("beforeinput", { data: text }));
     input.setRangeText(text, end, end, isAtEnd ? "end" : "preserve");
-    // Stores the draft, as after typing.
-    input.dispatchEvent(new Event("input"));
+    input.dispatchEvent(new InputEvent("input"));
     const isWritingElsewhere = document.activeElement?.matches("input, textarea") && document.activeElement !== input;
     if (byUser || !isWritingElsewhere) conversation.focus();
     return undefined;

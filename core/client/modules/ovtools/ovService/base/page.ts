@@ -33,14 +33,14 @@ function setCaretPosition(field: TextField, position: number, length = 0): void 
 function insertAtCursor(field: TextField, text: string, erased = 0): number {
   const end = field.value.length;
   const lengthAfter = end - (field.selectionEnd ?? end);
+  // Scripted changes don't raise this event, but the undo history needs it to know the text before them.
+  field.dispatchEvent(new InputEvent("beforeinput", { data: text }));
   if (document.activeElement === field) {
-    // Scripted changes don't raise this event, but the undo history needs it to know the text before them.
-    field.dispatchEvent(new InputEvent("beforeinput", { data: text }));
     // With "insertText", each line takes longer than the one before: a minute for a few thousand lines.
     document.execCommand("insertHTML", false, escapeMarkup(text));
   } else {
     field.setRangeText(text, (field.selectionStart ?? end) - erased, end - lengthAfter, "end");
-    field.dispatchEvent(new Event("input"));
+    field.dispatchEvent(new InputEvent("input", { inputType: "insertText" }));
   }
   setCaretPosition(field, field.value.length - lengthAfter);
   return getCaretPosition(field);
