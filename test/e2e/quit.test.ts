@@ -43,18 +43,31 @@ test("quits with Alt+X after a question, even if nothing can be stored", async (
   await until("the end of the session", () => !server.clients("ann").length);
 });
 
-test("still shows that the session has ended after a declined exit", async () => {
+test("asks before quitting above the notice that the session has ended", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
   const { page } = client;
   await logIn(client, "ann");
   await hurry(client);
+  const question = page.locator("vaadin-confirm-dialog");
+  const notice = page.getByRole("button", { name: "Close", exact: true });
+  const decline = async () => {
+    // Only the question has the focus, whether it came before or after the notice.
+    await question.locator("vaadin-button:focus").waitFor();
+    assert.equal(await notice.isVisible(), false);
+    await page.keyboard.press("Escape");
+    await question.waitFor({ state: "detached" }); // it fades out with the focus
+    await notice.waitFor();
+  };
+  await page.keyboard.press("Alt+KeyX");
+  await page.getByText("Exit from chat?").waitFor();
   server.refuseEverybody(4);
   server.cut("ann");
-  await page.getByText("you do not have rights").last().waitFor();
+  await page.getByText("you do not have rights").last().waitFor({ state: "attached" });
+  await decline();
   client.order("tray", "Exit from Orvane");
-  await page.getByRole("button", { name: "No", exact: true }).click();
-  await page.getByRole("button", { name: "Close", exact: true }).click();
+  await decline();
+  await notice.click();
   await page.locator("#passwordField input").waitFor();
 });
 

@@ -71,7 +71,6 @@ test("shows nothing of the last user after a declined or failed update", async (
     await page.keyboard.type("A draft, ");
     await hurry(client);
     if (answer === "Update") {
-      // A question that is still open doesn't hide what follows.
       await page.keyboard.press("Alt+KeyX");
       await page.getByText("Exit from chat?").waitFor();
     }
@@ -82,7 +81,10 @@ test("shows nothing of the last user after a declined or failed update", async (
     server.cut("ann");
     await page.waitForFunction(isAway, false);
     const question = page.getByRole("alertdialog").filter({ hasText: "Download update and restart" });
-    if (answer === "Cancel") {
+    if (answer === "Update") {
+      // The open question comes first.
+      await page.getByRole("button", { name: "No", exact: true }).click();
+    } else {
       // A user who is still writing neither answers the question nor loses a word.
       await question.waitFor();
       await write(client, "to finish");

@@ -11,8 +11,10 @@ export function focusOnNextTab(element: HTMLElement, signal: AbortSignal): void 
   let isDone = false;
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "Tab" || event.ctrlKey || event.shiftKey || isDone) return;
-    // For a moment after it opens the element is inert; then only a later Tab leads to it.
-    if (document.activeElement?.closest(formSelector) || element.closest("[inert]")) return;
+    // For a moment after it opens the element is inert, and it is hidden while the user answers a question. Then only a
+    // later Tab leads to it.
+    const isReady = element.checkVisibility() && !element.closest("[inert]");
+    if (!isReady || document.activeElement?.closest(formSelector)) return;
     isDone = true;
     if (element.contains(document.activeElement)) return;
     event.preventDefault();

@@ -76,9 +76,7 @@ export function errorBoxes(root: RootScope): void {
   root.$on("confirmExit", async (_event, [confirmed]) => {
     root.exitConfirmWindow = true;
     const message = `${root.userStorage?.hasWriteFailed ? `${text("exit.unkept")} ` : ""}${ovService.Lang(603)}`;
-    // Without a session, another box insists on an answer, and would cover any other question.
-    const insist = !ovConst.LoggedIn && isChatShown();
-    const question = { message, confirm: ovService.Lang(43), cancel: ovService.Lang(44), insist };
+    const question = { message, confirm: ovService.Lang(43), cancel: ovService.Lang(44) };
     const leave = await runAsResult(() => askConfirmation({ ...question, danger: true }));
     root.exitConfirmWindow = false;
     if (leave) confirmed();
