@@ -48,8 +48,8 @@ export class MessageFrame {
     return this.#isShown === true;
   }
 
-  /** Excludes all but the first `count` items from the layout, because the user has scrolled far up. */
-  fold(count = Number.POSITIVE_INFINITY): void {
+  /** Lays out only the first `count` items, while the user has scrolled far up. Without a number, lays out all. */
+  layOut(count = Number.POSITIVE_INFINITY): void {
     // An attribute on each item: a CSS rule for all following siblings would take quadratic time.
     for (const [index, item] of [...this.container.children].entries())
       item.toggleAttribute("data-fold", index >= count);

@@ -25,7 +25,7 @@ export function findBar(conversation: Conversation): FindBar {
   function find(): void {
     const { frame } = conversation;
     // Lays out all messages first, since some may be folded.
-    frame?.fold();
+    frame?.layOut();
     if (frame) finder.find(frame.container, field.value);
     strips.changed();
   }

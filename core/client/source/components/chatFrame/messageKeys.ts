@@ -46,7 +46,7 @@ export function messageKeys(
     event.stopPropagation();
   });
   return () => {
-    conversation.frame?.fold();
+    conversation.frame?.layOut();
     focusOrLoad(messages().at(-1));
   };
 }

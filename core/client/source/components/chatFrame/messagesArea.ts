@@ -43,12 +43,12 @@ export function messagesArea(conversation: Conversation): MessagesArea {
   output.id = "chatTextOutputChatFrame";
   frames.initView(output);
   // Lays out all messages before the user selects or copies a range: the browser leaves out folded ones.
-  output.addEventListener("mousedown", ({ shiftKey }) => shiftKey && conversation.frame?.fold(), { capture: true });
+  output.addEventListener("mousedown", ({ shiftKey }) => shiftKey && conversation.frame?.layOut(), { capture: true });
   const onCopy = () => {
     // A selection that contains folded messages may end in the last one before them, as after Ctrl+A.
     const last = conversation.frame?.container.querySelector("[data-fold]")?.previousElementSibling;
     const selection = getSelection();
-    if (last && selection?.rangeCount && selection.getRangeAt(0).intersectsNode(last)) conversation.frame?.fold();
+    if (last && selection?.rangeCount && selection.getRangeAt(0).intersectsNode(last)) conversation.frame?.layOut();
   };
   document.addEventListener("copy", onCopy, { capture: true });
   let isLoading = false;

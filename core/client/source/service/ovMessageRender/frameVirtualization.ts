@@ -37,9 +37,9 @@ export function collapseDistant(frame: MessageFrame): void {
   const { clientHeight: screen, scrollHeight, scrollTop } = element;
   const { top = 0 } = container.children[inView.max]?.getClientRects()[0] ?? {};
   // The browser drops folded messages from a selection.
-  if (top > 5 * screen && getSelection()?.isCollapsed !== false) frame.fold(inView.max);
+  if (top > 5 * screen && getSelection()?.isCollapsed !== false) frame.layOut(inView.max);
   else if (isFolded && scrollHeight - scrollTop < 3 * screen) {
-    frame.fold([...container.children].findIndex((item) => item.hasAttribute("data-fold")) + inView.kept);
+    frame.layOut([...container.children].findIndex((item) => item.hasAttribute("data-fold")) + inView.kept);
   }
 }
 
@@ -47,5 +47,5 @@ export function collapseDistant(frame: MessageFrame): void {
 export function expandEnd(root: RootScope, frame: MessageFrame): void {
   if (!frame.isFolded) return;
   removeOld(root, frame, inView.kept);
-  frame.fold();
+  frame.layOut();
 }
