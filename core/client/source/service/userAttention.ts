@@ -5,14 +5,18 @@
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 import { type Card, showCard } from "../ui/cards.ts";
 import { runUnsolicited } from "../ui/keyboardFocus.ts";
-import { isPageCovered, isWindowOpen, openOrShowCard } from "../ui/unsolicited.ts";
+import { isChatShown, isPageCovered, isWindowOpen, openOrShowCard } from "../ui/unsolicited.ts";
 import { onWindowEvent } from "../ui/userActivity.ts";
 import { ovConst } from "./ovConst.ts";
+import { session } from "./session.ts";
 
 /** Whether the dialog is open and no page covers the conversation. */
 export function isDialogShown(root: RootScope, dialog: string): boolean {
   return root.GetChatTypeID() === dialog && root.visibleFrame() === "ChatFrame";
 }
+
+/** Whether the session has ended behind the chat, where the user may still be writing. */
+export const isSessionOver = (): boolean => session.phase === "out" && isChatShown();
 
 /** Whether the user is idle, and may be using another computer. */
 let isAway = false;

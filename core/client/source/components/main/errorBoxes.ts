@@ -5,11 +5,10 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { TextItems } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { session } from "../../service/session.ts";
+import { isSessionOver } from "../../service/userAttention.ts";
 import { runAsResult } from "../../ui/keyboardFocus.ts";
 import { askConfirmation, toast } from "../../ui/overlays.ts";
 import { text, words } from "../../ui/texts.ts";
-import { isChatShown } from "../../ui/unsolicited.ts";
 import { interfaceLock } from "./interfaceLock.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -61,7 +60,7 @@ export function errorBoxes(root: RootScope): void {
     await askConfirmation({
       ...(Number(code) >= 0 && { title: ovService.Lang(11, [code]), help: helpPage(code) }),
       message: isConnectionLost ? html`${restoring}\n\n${unsafeHTML(ovConst.loadGif)}` : message,
-      insist: isConnectionLost || (session.phase === "out" && isChatShown()),
+      insist: isConnectionLost || isSessionOver(),
       confirm: button ?? words.close,
       signal: closing.signal,
     });

@@ -8,13 +8,13 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { showHiddenWindow } from "../../service/ovCmdParser/failures.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { session } from "../../service/session.ts";
+import { isSessionOver } from "../../service/userAttention.ts";
 import type { WindowView } from "../../service/views.ts";
 import { runAsResult } from "../../ui/keyboardFocus.ts";
 import { shorten } from "../../ui/markup.ts";
 import { askConfirmation } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { text, words } from "../../ui/texts.ts";
-import { isChatShown } from "../../ui/unsolicited.ts";
 import { isUserActive } from "../../ui/userActivity.ts";
 import { serverChoices } from "../serverManager/serverChoices.ts";
 
@@ -111,7 +111,7 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
     if (signal.aborted) return false;
     const isKnown = accepted === true || accepted === serverId;
     // The restart would interrupt a user who is still writing.
-    const isAsked = !isKnown || wanted !== undefined || (isChatShown() && isUserActive());
+    const isAsked = !isKnown || wanted !== undefined || (isSessionOver() && isUserActive());
     if (isAsked) showHiddenWindow();
     const isAccepted =
       !isAsked ||
@@ -119,8 +119,7 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
         ...(isKnown ? { message: ovService.Lang(1119) } : { title: ovService.Lang(1119), message: firstWarning() }),
         confirm: ovService.Lang(1118),
         cancel: words.cancel,
-        // After a session, the user can finish their sentence behind the question.
-        insist: !wanted && isChatShown(),
+        insist: isSessionOver(),
         signal,
       }));
     if (isAccepted && accepted !== serverId) {
