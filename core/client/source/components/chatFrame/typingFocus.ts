@@ -55,6 +55,30 @@ export function keepTypingFocus(conversation: Conversation): void {
    */
   let isTypingText = false;
 
+  /** In an open menu, shortcuts and typed text are meant for the page, and close the menu. */
+  function onMenuKey(event: KeyboardEvent): void {
+    const { key, ctrlKey, altKey } = event;
+    const isOpenedByClick = clickedElement !== null;
+    // Text may follow a shortcut such as Ctrl+C.
+    if (!ctrlKey) clickedElement = null;
+    // Ctrl+Enter belongs to the menu like Enter: it might send an unfinished text.
+    const isShortcut = (ctrlKey || altKey || /^F\d/.test(key)) && key !== "Enter" && !isTextKey(event);
+    if (isShortcut && conversation.root.hotKeyDispatcher.isBound(event)) {
+      event.stopImmediatePropagation();
+      closeMenu();
+      // Dispatches a copy, because the menu blocks all shortcuts until the next keystroke.
+      if (!document.activeElement?.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
+      return;
+    }
+    // In a menu that was opened with the keyboard, letters choose an entry.
+    const isWriting = isTextKey(event) || isEditKey(event) || key === "Backspace";
+    if (!isOpenedByClick || !isWriting || !textInView()) return;
+    // Undo and redo work in the input at once.
+    if (!isEditKey(event)) event.stopImmediatePropagation();
+    closeMenu();
+    focusText();
+  }
+
   const onKeydown = (event: KeyboardEvent) => {
     const { key, ctrlKey, altKey, metaKey } = event;
     // These keys precede a capital letter or another keyboard layout.
@@ -62,40 +86,19 @@ export function keepTypingFocus(conversation: Conversation): void {
     const focused = document.activeElement;
     const endsWord = isTypingText && (key === " " || key === "Enter") && focused?.matches(pressable);
     if (key !== " " && key !== "Backspace") isTypingText = isTextKey(event);
+    if (focused?.closest("vaadin-context-menu[opened]")) return onMenuKey(event);
     const isFocusedByKey = focused !== clickedElement && focused !== document.body;
     const isEmptyAreaClicked = focused === document.body && clickedElement === focused;
-    const menu = focused?.closest("vaadin-context-menu[opened]");
-    const isInMenu = clickedElement !== null && menu;
-    // In a menu, text may follow a shortcut such as Ctrl+C.
-    if (!isInMenu || !ctrlKey) clickedElement = null;
-    // In lists, Backspace has a meaning of its own.
-    const isCorrection = key === "Backspace" && (isInMenu || focused === document.body);
-    const isWriting = isTextKey(event) || isEditKey(event) || isCorrection;
-    // Ctrl+Enter belongs to the menu like Enter: it might send an unfinished text.
-    const isShortcut = (ctrlKey || altKey || /^F\d/.test(key)) && key !== "Enter" && !isTextKey(event);
-    // A shortcut closes the menu and then works as usual.
-    if (menu && isShortcut && conversation.root.hotKeyDispatcher.isBound(event)) {
-      event.stopImmediatePropagation();
-      closeMenu();
-      // Dispatches a copy, because the menu blocks all shortcuts until the next keystroke.
-      if (!document.activeElement?.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
-      return;
-    }
-    // If the user has opened a menu with the mouse and then writes, that closes the menu and doesn't choose an entry.
-    if (isInMenu && isWriting && textInView()) {
-      // Undo and redo work in the input at once.
-      if (!isEditKey(event)) event.stopImmediatePropagation();
-      closeMenu();
-      focusText();
-      return;
-    }
+    clickedElement = null;
     if (endsWord && (!textInView() || focused?.closest("vaadin-confirm-dialog"))) {
       event.preventDefault();
       event.stopImmediatePropagation();
       return;
     }
     if (!focused?.matches(idleElements)) return;
-    if (isWriting && key !== " ") return focusText();
+    // In lists, Backspace has a meaning of its own.
+    const isCorrection = key === "Backspace" && focused === document.body;
+    if ((isTextKey(event) || isEditKey(event) || isCorrection) && key !== " ") return focusText();
     const text = textInView();
     // If the user has moved the focus with the keyboard, Space and Enter press the focused element.
     if (!text || isFocusedByKey || ctrlKey || altKey || metaKey || !(key === " " || key === "Enter")) return;
