@@ -6,7 +6,7 @@ import { startServer } from "../../demo/server.ts";
 import { packPlugin } from "../../scripts/packPlugin.ts";
 import { type Client, homeFolder, startClient, startHost } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
-import { BORIS, holds, message, OLENA, open, write } from "./fixtures/talk.ts";
+import { BORIS, holds, message, card as newsCard, OLENA, open, write } from "./fixtures/talk.ts";
 
 const samples = join(import.meta.dirname, "../../plugins");
 
@@ -52,6 +52,15 @@ test("installs, runs, updates, breaks and removes the sample plugins", async (t)
       document.activeElement?.closest("#pluginDiagWindow")?.textContent.includes("glossary"),
   );
   await page.keyboard.press("Escape");
+  // A late report doesn't take the keyboard from a user who is writing in another window by then.
+  await card(ann, "glossary").getByRole("button", { name: "Settings" }).click();
+  await page.locator("#pluginSlot-glossary-settings textarea").click();
+  await card(ann, "answers").getByRole("button", { name: "Diagnostics" }).dispatchEvent("click");
+  await newsCard(ann, "Diagnostics: answers").click();
+  for (const field of [".ov-plugin-report", "#pluginSlot-glossary-settings textarea"]) {
+    await page.locator(`${field}:focus`).waitFor();
+    await page.keyboard.press("Escape");
+  }
 
   await leaveManager(ann);
   await page.getByRole("button", { name: "Ready answers" }).click();

@@ -7,6 +7,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { askPluginHost, debug } from "../../service/plugins/hostChannel.ts";
 import type { View } from "../../service/views.ts";
 import { emptyState, icon, panelHead, toolButton } from "../../ui/elements.ts";
+import { runAsResult, runUnsolicited } from "../../ui/keyboardFocus.ts";
 import { trusted } from "../../ui/markup.ts";
 import { askConfirmation, toast } from "../../ui/overlays.ts";
 import { repeat } from "../../ui/repeat.ts";
@@ -113,7 +114,13 @@ export function createView(root: RootScope): View<"PluginManager"> {
       change(row, { keepAlive }, () => askPluginHost("manager.keepAlive", { id: row.id, keepAlive })),
     check: ({ id }) => runAction(id, () => askPluginHost("manager.check", { id })),
     settings: ({ id }) => void root.$broadcast("pluginClient.openSettings", [id, (reason) => toast(reason, "error")]),
-    diagnose: ({ id }) => runAction(id, async () => showDiagnostics(await askPluginHost("manager.collect", { id }))),
+    diagnose: ({ id }) =>
+      runAction(id, async () => {
+        const report = await askPluginHost("manager.collect", { id });
+        // The plugin may take a while. A user who has left the page, or is writing in a window over it, gets a card.
+        const isWaiting = container && !document.activeElement?.matches(":read-write");
+        (isWaiting ? runAsResult : runUnsolicited)(() => showDiagnostics(report));
+      }),
     async remove(row) {
       const { id } = row;
       const answers = { confirm: ovService.Lang(1085), cancel: words.cancel, danger: true };
