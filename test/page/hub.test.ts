@@ -9,6 +9,7 @@ import { type EventName, ovComponents } from "../../core/client/modules/ovtools/
 import { createCommandGateway } from "../../core/client/source/components/main/commandGateway.ts";
 import { keepAlive } from "../../core/client/source/components/main/keepAlive.ts";
 import { rightsHooks } from "../../core/client/source/components/main/rightsHooks.ts";
+import { userSearch } from "../../core/client/source/components/search/findUsers.ts";
 import { OvCmdParser } from "../../core/client/source/service/ovCmdParser/index.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { serverMessages } from "../../core/client/source/service/serverMessages/index.ts";
@@ -379,6 +380,32 @@ test("repeats the last request of each view after a reconnect", () => {
   // The request itself may be what breaks the connection.
   answer(CMD.Ping, '{"9999":{}}');
   assert.deepEqual(logIn(), []);
+});
+
+test("gives each answer to its own search, even if others are lost", () => {
+  const search = userSearch(root, 15, () => true);
+  const names = ["Ann", "Boris", "Chloe", "Dora", "Emil", "Felix", "Greta"];
+  for (const { answered = names, hasFields = true, isReconnect = false } of [
+    { answered: ["Greta"] },
+    {},
+    { hasFields: false },
+    // The hub has repeated the last search before the user typed the next name.
+    { answered: ["Felix", "Greta"], isReconnect: true },
+  ]) {
+    hub.forgetServerRequests();
+    sent = [];
+    const found: unknown[] = [];
+    for (const name of names) {
+      if (isReconnect && name === "Greta") session.change("open", "next session");
+      search(name, ([person]) => found.push(person?.DISPLAYNAME));
+    }
+    const requests = sent.map((line) => String(line).split("\r"));
+    for (const DISPLAYNAME of answered) {
+      const Fields = hasFields && requests.find((request) => request.includes(DISPLAYNAME))?.at(-2);
+      push(CMD.sc_find_users_list, { 7: { DISPLAYNAME }, Fields });
+    }
+    assert.deepEqual(found, ["Greta"]);
+  }
 });
 
 test("reads a server record whatever its fields contain", () => {

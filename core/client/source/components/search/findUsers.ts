@@ -6,7 +6,8 @@ import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import { findNamed } from "../../ui/searchKey.ts";
 import { whenPointerIdle } from "../../ui/userActivity.ts";
 
-export type FoundUser = ServerMessages[typeof CMD.sc_find_users_list][number];
+type Answer = ServerMessages[typeof CMD.sc_find_users_list];
+export type FoundUser = Answer["users"][number];
 
 /**
  * Called with the people found. Those with that name or number come first: the text may also be part of a login or a
@@ -15,19 +16,30 @@ export type FoundUser = ServerMessages[typeof CMD.sc_find_users_list][number];
  */
 type OnFound = (users: FoundUser[], named: FoundUser | undefined) => void;
 
-interface PendingSearch {
+interface Search {
   session: string;
-  /** Whether the server has refused a request since. Refusals don't name the request, so it may have been this one. */
-  mayBeRefused: boolean;
+  fields: string;
   onFound(users: FoundUser[]): void;
 }
 
-const fields = "DISPLAYNAME,STATE,UIN,SEX,EMAIL";
+/** Pending searches of all views, oldest first. Answers arrive in this order, but the server may leave some out. */
+let pending: Search[] = [];
+let latest: Search | undefined;
+/** Number of the latest search since none was pending. */
+let order = 0;
 
-/** Pending searches of all views, oldest first. Answers arrive in this order and carry no ID. */
-let pending: PendingSearch[] = [];
-let latest: PendingSearch | undefined;
-let isListening = false;
+/**
+ * Returns the fields to request, in one of 120 orders. The answer repeats them, so their order tells which of several
+ * pending searches it belongs to.
+ */
+function fieldsInOrder(): string {
+  const rest = ["DISPLAYNAME", "STATE", "UIN", "SEX", "EMAIL"];
+  const fields: string[] = [];
+  for (let n = order; rest.length; n = Math.floor(n / (rest.length + 1))) {
+    fields.push(...rest.splice(n % rest.length, 1));
+  }
+  return fields.join();
+}
 
 /**
  * Returns a function that searches for people on the server. It leaves out the user, and only the latest search gets a
@@ -40,15 +52,15 @@ export function userSearch(
   canShowAtOnce = () => false,
 ): (text: string, onFound: OnFound) => void {
   let last = 0;
-  if (!isListening) root.$on("serverRefused", onServerRefused);
-  isListening = true;
 
   function ask(text: string, onFound: OnFound): void {
     const mine = ++last;
     const session = ovConst.SessionID;
+    order = pending.length ? order + 1 : 0;
+    const fields = fieldsInOrder();
     latest = {
       session,
-      mayBeRefused: false,
+      fields,
       onFound(users) {
         const show = () => {
           if (mine !== last) return;
@@ -63,22 +75,18 @@ export function userSearch(
         else whenPointerIdle(show);
       },
     };
-    pending = [...pending.filter((search) => search.session === session), latest];
+    // After a reconnect, the hub repeats only the last one.
+    if (pending.at(-1)?.session !== session) pending = pending.slice(-1);
+    pending.push(latest);
     // Each request has its own callback, by which the hub knows which one to repeat after a reconnect.
-    root.SendCMDToServer([CMD.cs_find_users, session, text, fields, maxResults, (users) => answer(users)]);
+    root.SendCMDToServer([CMD.cs_find_users, session, text, fields, maxResults, (found) => answer(found)]);
   }
   return ask;
 }
 
-function onServerRefused(): void {
-  const search = pending.find(({ mayBeRefused }) => !mayBeRefused);
-  if (search) search.mayBeRefused = true;
-}
-
-function answer(users: FoundUser[]): void {
-  const isGone = ({ mayBeRefused, session }: PendingSearch) => mayBeRefused || session !== ovConst.SessionID;
-  while (pending.length > 1 && isGone(pending[0] as PendingSearch)) pending.shift();
-  // If a search was wrongly taken for refused, its answer went to the next one. The answer that is then left over
-  // belongs to the latest search.
-  (pending.shift() ?? latest)?.onFound(users);
+function answer({ Fields, users }: Answer): void {
+  const at = pending.findIndex(({ fields }) => fields === Fields);
+  // The searches before it get no answer any more. If none is left, the hub has repeated the latest after a reconnect.
+  const search = pending.splice(0, Math.max(at, 0) + 1).at(-1) ?? latest;
+  search?.onFound(users);
 }

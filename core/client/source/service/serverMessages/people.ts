@@ -69,6 +69,11 @@ const readContacts = (source: unknown) =>
 /** A user without a state counts as offline. */
 const stateOf = (value: unknown) => optionalNumber(value) ?? ovConst.states.offline;
 
+const readFoundUsers = entriesOf(
+  "UIN",
+  bodyOf({ UIN: number, DISPLAYNAME: name, STATE: stateOf, SEX: number, EMAIL: name }),
+);
+
 export const peopleMessages = {
   [CMD.sc_user_state]: recordOf({ UIN: number, State: optionalNumber }),
   [CMD.sc_just_connect_disconnect_users]: readStateChanges,
@@ -108,10 +113,11 @@ export const peopleMessages = {
   }),
 
   [CMD.sc_users_list]: entriesOf("UIN", readUser),
-  [CMD.sc_find_users_list]: entriesOf(
-    "UIN",
-    bodyOf({ UIN: number, DISPLAYNAME: name, STATE: stateOf, SEX: number, EMAIL: name }),
-  ),
+  /** `Fields` repeats the requested fields. */
+  [CMD.sc_find_users_list]: (source: unknown) => ({
+    Fields: text(readRecord(source)?.Fields),
+    users: readFoundUsers(source),
+  }),
   [CMD.sc_users_list_for_redirect_dialog]: recordOf({ WebSupport: flag, Users: listOf(readUser) }),
   [CMD.sc_get_contacts_list]: readContacts,
   [CMD.sc_get_common_contacts_list]: readContacts,
