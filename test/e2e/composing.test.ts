@@ -70,6 +70,23 @@ test("inserts phrases, emoji and code at the caret", async (t) => {
     await message(ann, "Слово!").waitFor();
   });
 
+  await step(t, "undoes changes of the draft after an edit, but none of the edit", async () => {
+    for (const draft of [" so", " ", ""]) {
+      await choose(ann, message(ann, "Слово!"), "Modify message");
+      for (const key of ["Control+a", "Delete", "Escape"]) await keyboard.press(key);
+      await holds(ann, draft);
+      await keyboard.press("Control+z");
+    }
+    await holds(ann, "");
+    // What was deleted in the edit isn't part of the same step.
+    await keyboard.type("so");
+    await choose(ann, message(ann, "Слово!"), "Modify message");
+    for (const key of ["Control+a", "Delete", "Escape", "Home", "Delete", "Control+z"]) await keyboard.press(key);
+    await holds(ann, "so");
+    await keyboard.press("Control+z");
+    await holds(ann, "");
+  });
+
   await step(t, "sends a very long line without blocking the window", async () => {
     await ann.page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
     await ann.page.evaluate((text) => navigator.clipboard.writeText(text), "слово ".repeat(50_000));

@@ -37,7 +37,7 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
   /** The messages that reply drafts answer, for dialogs that are not shown. */
   const replyTargets = new Map<string, Quoted>();
   // First, because its event handlers must run before those that read the text.
-  const resetUndo = undoHistory(input);
+  const resetUndo = undoHistory(input, () => (quotes.quoted?.kind === "edit" ? quotes.quoted.index : undefined));
 
   function send(): void {
     const { dialog } = conversation;

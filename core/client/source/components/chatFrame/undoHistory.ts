@@ -7,41 +7,51 @@ interface Change {
   inserted: string;
 }
 
+interface History {
+  changes: Change[];
+  /** How many of the changes are in the text. The others have been undone. */
+  done: number;
+  /** The text after the last known change. */
+  text: string;
+  /** The kind of the last change, such as "insertText". */
+  lastType: string;
+}
+
 /**
  * Undoes and redoes changes of the input. The browser's own history is the same for all dialogs: text deleted in one
  * would come back in the next one, for other people to read. It also loses text that was typed after everything had
- * been deleted. Returns the function that starts a new history.
+ * been deleted. `editedMessage` returns the number of the message that is being edited, if any. Returns the function
+ * that forgets all changes.
  */
-export function undoHistory(input: HTMLTextAreaElement): () => void {
-  let changes: Change[] = [];
-  /** How many of the changes are in the text. The others have been undone. */
-  let done = 0;
-  /** The text after the last known change. */
-  let text = "";
-  /** The kind of the last change, such as "insertText". */
-  let lastType = "";
+export function undoHistory(input: HTMLTextAreaElement, editedMessage: () => number | undefined): () => void {
+  /** By the number of the edited message. The draft of a new message has the key `undefined`. */
+  const histories = new Map<number | undefined, History>();
+  let history: History;
 
   function restart(): void {
-    changes = [];
-    done = 0;
-    text = input.value;
+    histories.clear();
+    checkText();
   }
 
-  /** If a script has set the text, the earlier changes no longer fit. */
+  /** Finds the history of the text. If a script has set the text, the earlier changes no longer fit. */
   function checkText(): void {
-    if (input.value !== text) restart();
+    const text = input.value;
+    const edited = editedMessage();
+    const known = histories.get(edited);
+    history = known?.text === text ? known : { changes: [], done: 0, text, lastType: "" };
+    histories.set(edited, history);
   }
 
   function step(isUndo: boolean): void {
     checkText();
-    const change = changes[isUndo ? done - 1 : done];
+    const change = history.changes[isUndo ? history.done - 1 : history.done];
     if (!change) return;
-    done += isUndo ? -1 : 1;
-    lastType = "";
+    history.done += isUndo ? -1 : 1;
+    history.lastType = "";
     const { start, removed, inserted } = change;
     const [before, after] = isUndo ? [inserted, removed] : [removed, inserted];
     input.setRangeText(after, start, start + before.length, "end");
-    text = input.value;
+    history.text = input.value;
     // Scrolls to the caret.
     input.blur();
     input.focus();
@@ -49,13 +59,14 @@ export function undoHistory(input: HTMLTextAreaElement): () => void {
   }
 
   function record(type: string): void {
-    const change = changeBetween(text, input.value, input.selectionEnd);
+    const change = changeBetween(history.text, input.value, input.selectionEnd);
     const { start, removed, inserted } = change;
     if (!removed && !inserted) return;
-    text = input.value;
-    changes.length = done;
-    const last = type === lastType ? changes.at(-1) : undefined;
-    lastType = type;
+    const { changes } = history;
+    history.text = input.value;
+    changes.length = history.done;
+    const last = type === history.lastType ? changes.at(-1) : undefined;
+    history.lastType = type;
     // Typed characters are undone by words, and deleted ones together.
     const isSameWord = last && !removed && start === last.start + last.inserted.length && !/\s$/.test(last.inserted);
     if (isSameWord && type === "insertText") last.inserted += inserted;
@@ -63,9 +74,10 @@ export function undoHistory(input: HTMLTextAreaElement): () => void {
       last.start = start;
       last.removed = removed + last.removed;
     } else if (type === "deleteContentForward" && last && start === last.start) last.removed += removed;
-    else done = changes.push(change);
+    else history.done = changes.push(change);
   }
 
+  restart();
   input.addEventListener("beforeinput", ({ isComposing }) => isComposing || checkText());
   input.addEventListener("compositionstart", checkText);
   input.addEventListener("input", (event) => {
