@@ -132,4 +132,15 @@ test("forwards a message with the draft as its comment, without losing it", asyn
   await ann.page.keyboard.press("Control+Enter");
   await ann.page.getByText("Not selected: xyz").waitFor();
   await picker.waitFor({ state: "detached" });
+
+  // On a busy page, the menu's timers run when the user is already writing in the window.
+  await ann.page.evaluate(() => {
+    const schedule = setTimeout;
+    const late = (act: () => void, ms = 0, ...args: []) => schedule(act, 200 + ms * 50, ...args);
+    globalThis.setTimeout = late as typeof setTimeout;
+  });
+  await choose(ann, message(ann, "Hello!"), "Forward");
+  await picker.locator(":focus").waitFor();
+  await ann.page.keyboard.type("Boris Two", { delay: 60 });
+  assert.equal(await picker.locator("#fwdSearch input").inputValue(), "Boris Two");
 });

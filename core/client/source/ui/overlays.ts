@@ -63,6 +63,9 @@ export function openMenu(
     // Restored before the entry runs: a window that it opens later returns the focus to the element that has it now,
     // and the entry is gone by then.
     if (before instanceof HTMLElement && before !== document.body) before.focus({ preventScroll: true });
+    // Closed before the entry runs, too: if a new window took the focus, the menu would return it once more, when the
+    // user may already be writing there.
+    menu.close();
     closed?.();
     (event.detail.value as RunnableItem).run?.();
   };
