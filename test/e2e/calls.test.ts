@@ -340,9 +340,14 @@ test("answers calls that come at a bad moment", async (t) => {
       await boris.page.keyboard.press("Tab");
       assert.equal(await boris.page.evaluate(() => document.activeElement?.id), id);
     }
-    // What the user writes is for the partner, and doesn't answer the call.
+    // What the user writes is for the partner, and doesn't answer the call. After a click on the card, the first Enter only
+    // returns the focus to the text.
     await write(boris, "In a minute");
     await message(boris, "In a minute").waitFor();
+    await boris.page.keyboard.type("or two");
+    await boris.page.locator("#incomingCall b").click();
+    for (const _time of [1, 2]) await boris.page.keyboard.press("Enter");
+    await message(boris, "or two").waitFor();
     assert.ok(await button(boris, "takeVoice").isVisible());
   });
 

@@ -10,10 +10,12 @@ import type { Conversation } from "./openDialog.ts";
 const writable = "input:not([type=checkbox], [type=file]), textarea, iframe";
 /** Controls of calls and conferences, which float over the page. */
 const callControls = ".floating-cpanel-host, .ov-media-window, .ov-call-card";
+/** Elements that get the focus after a click beside their controls. */
+const emptyAreas = "body, .ov-window, .ov-call-card";
 /**
  * Elements in which typed text has no other meaning. A closed menu or dialog box keeps the focus while it fades out.
  */
-const idleElements = `body, .ov-window, .ov-call-card, :is(#ChatWrapper, .ov-window, ${callControls}) :not(${writable}, option),
+const idleElements = `${emptyAreas}, :is(#ChatWrapper, .ov-window, ${callControls}) :not(${writable}, option),
   :is(vaadin-context-menu, vaadin-confirm-dialog):not([opened]) *`;
 /** Text fields of pages that replace the conversation, such as a new broadcast. */
 const pageText = "main > :not([hidden]) > .ov-page textarea";
@@ -88,7 +90,7 @@ export function keepTypingFocus(conversation: Conversation): void {
     if (key !== " " && key !== "Backspace") isTypingText = isTextKey(event);
     if (focused?.closest("vaadin-context-menu[opened]")) return onMenuKey(event);
     const isFocusedByKey = focused !== clickedElement && focused !== document.body;
-    const isEmptyAreaClicked = focused === document.body && clickedElement === focused;
+    const isEmptyAreaClicked = focused === clickedElement && focused?.matches(emptyAreas);
     clickedElement = null;
     if (endsWord && (!textInView() || focused?.closest("vaadin-confirm-dialog"))) {
       event.preventDefault();
