@@ -107,15 +107,16 @@ test("keeps text for the clicked dialog while a slow server opens it", async (t)
     const late = Promise.withResolvers<void>();
     for (const order of [CMD.cs_join_txt_channel, CMD.cs_create_txt_channel]) server.delay(order, () => late.promise);
     const lounge = addConference(server.hub.store, { name: "Lounge", owner: server.uin("boris"), members: [] });
-    await press(ann, (id) => void ovComponents.root.$broadcast("OpenConf", [id]), lounge.id);
     // The previous window may still be fading out.
     await ann.page.locator("#ConfManagerWindow").waitFor({ state: "detached" });
     // Keystrokes handled late by a busy page go to the window, too.
-    const writesTo = await ann.page.evaluate(async () => {
+    const openBoth = async (id: number) => {
+      void ovComponents.root.$broadcast("OpenConf", [id]);
       document.getElementById("channelManager")?.click();
       await new Promise((later) => setTimeout(later));
       return document.activeElement?.id;
-    });
+    };
+    const writesTo = await press(ann, openBoth, lounge.id);
     assert.equal(writesTo, "conManagerFilterField");
     await ann.page.locator("#ConfManagerWindow").getByText("Team").waitFor();
     await ann.page.locator("#conManagerFilterField").fill("Later");
