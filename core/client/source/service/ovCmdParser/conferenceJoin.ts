@@ -8,7 +8,7 @@ import type { HubContext, ServerHandlers } from "./hub.ts";
  * Loads the members of a text conference, the user included: from the local database if its checksum is current,
  * otherwise from the server.
  */
-export function joinHandlers({ root, callbacks }: HubContext): ServerHandlers {
+export function joinHandlers({ root, callbacks }: HubContext) {
   function join(conference: ServerMessages[typeof CMD.sc_join_txt_channel]): void {
     const { UID, UserListCRC32 } = conference;
     if (!UID) return;
@@ -56,7 +56,7 @@ export function joinHandlers({ root, callbacks }: HubContext): ServerHandlers {
         },
       ]);
     },
-  };
+  } satisfies ServerHandlers;
 }
 
 /** A longer list can only be an error. */

@@ -80,7 +80,7 @@ export function showHiddenWindow(): void {
 }
 
 /** Handles the server's errors, lost connections and the end of the program. */
-export function failureHandlers(context: HubContext): { server: ServerHandlers; host: HostHandlers } {
+export function failureHandlers(context: HubContext) {
   const { root } = context;
 
   function onRefusal(): void {
@@ -243,5 +243,5 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       [CMD.ec_close_program]: onCloseRequest,
       [CMD.ec_logout]: () => root.$broadcast("logoutUser"),
     },
-  };
+  } satisfies { server: ServerHandlers; host: HostHandlers };
 }

@@ -1,7 +1,7 @@
 import type { HostMessages } from "../../../modules/cmd/channels.ts";
 import type { OvConnect } from "../../../modules/controllers/ovConnect.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import type { ServerMessages } from "../serverMessages/index.ts";
+import type { responseOf, ServerMessages } from "../serverMessages/index.ts";
 import type { PendingCallbacks } from "./pendingCallbacks.ts";
 
 /** The part of the usage statistics that the hub needs. */
@@ -18,7 +18,9 @@ export interface HubContext {
   statistics?: LoginStatistics | undefined;
 }
 
-/** A handler for each command of the server. */
 export type ServerHandlers = { [C in keyof ServerMessages]?: (message: ServerMessages[C]) => void };
+type ResponseCode = (typeof responseOf)[keyof typeof responseOf];
+/** Only responses can do without a handler. */
+export type AllServerHandlers = ServerHandlers & Record<Exclude<keyof ServerMessages, ResponseCode>, unknown>;
 export type SpecialSenders = Record<string, (...args: never[]) => void>;
 export type HostHandlers = { [C in keyof HostMessages]?: (data: HostMessages[C]) => void };

@@ -10,7 +10,7 @@ import { responseOf, type ServerMessages, serverMessages } from "../serverMessag
 import { CommandQueue, type Pace } from "./commandQueue.ts";
 import { failureHandlers } from "./failures.ts";
 import { hostHandlers } from "./hostHandlers.ts";
-import type { HostHandlers, HubContext, LoginStatistics, ServerHandlers, SpecialSenders } from "./hub.ts";
+import type { AllServerHandlers, HostHandlers, HubContext, LoginStatistics, SpecialSenders } from "./hub.ts";
 import { PendingCallbacks, uncorrelatedRequests } from "./pendingCallbacks.ts";
 import { serverHandlers } from "./serverHandlers.ts";
 import { sessionSenders } from "./sessionSenders.ts";
@@ -48,7 +48,7 @@ function read(code: string, data: unknown): unknown {
 export class OvCmdParser {
   readonly #context: HubContext;
   readonly #specialSenders: SpecialSenders;
-  readonly #incomingHandlers: ServerHandlers;
+  readonly #incomingHandlers: AllServerHandlers;
   readonly #hostHandlers: HostHandlers;
   /** Everything from the server, responses included. */
   readonly #incoming: CommandQueue;

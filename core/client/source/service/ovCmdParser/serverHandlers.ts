@@ -16,7 +16,7 @@ import type { HubContext, ServerHandlers } from "./hub.ts";
 type RecordEvent = { [N in EventName]: EventArgs<N> extends [unknown, ...unknown[]] ? N : never }[EventName];
 
 /** Returns a handler for each command of the server. */
-export function serverHandlers(context: HubContext): ServerHandlers {
+export function serverHandlers(context: HubContext) {
   const { root, callbacks } = context;
   const send = root.$broadcast.bind(root);
 
@@ -279,7 +279,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       if (broadcast.scope === "webinar") send("webinar_action", [webinarAction(broadcast)]);
       else if (broadcast.cmd) send("media_conf_broadcast", [broadcast]);
     },
-  };
+  } satisfies ServerHandlers;
 }
 
 /** Opens the folder of the server's file area that the token is for. */

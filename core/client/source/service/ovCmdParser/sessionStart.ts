@@ -17,7 +17,7 @@ const framesWithInput: ReadonlySet<FrameName> = new Set<FrameName>(["UserProfile
  * database is open, and the connection may be lost at any step. So each asynchronous step checks whether its session is
  * still the current one.
  */
-export function sessionHandlers(context: HubContext): ServerHandlers {
+export function sessionHandlers(context: HubContext) {
   const { root, statistics } = context;
   /** Whether the login restores a lost session, whose chat window still exists. */
   let isResuming = false;
@@ -212,7 +212,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     [CMD.sc_get_all_rights]: inSession(applyRights),
     [CMD.sc_login_finish]: inSession(finishLogin),
     [CMD.sc_registered]: loginAsRegistered,
-  };
+  } satisfies ServerHandlers;
 }
 
 function robot(DisplayName: string): UserRecord {
