@@ -3,8 +3,7 @@
  * ones of them have a name in `words`.
  *
  * To add a text: put its key and wording into modules/textsource/www/client/en.json, then the same key into ru.json and
- * uk.json beside it, in the same position. Each "%s" is replaced by the next item. A key that is missing in one of the
- * files doesn't compile where it is used.
+ * uk.json beside it, in the same position. Each "%s" is replaced by the next item.
  */
 import { forNumber } from "../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
@@ -29,7 +28,8 @@ export const words = {
   },
 };
 
-export type TextKey = keyof typeof en & keyof typeof ru & keyof typeof uk;
+type Translated<Texts extends typeof en> = keyof Texts;
+export type TextKey = keyof typeof en & Translated<typeof ru> & Translated<typeof uk>;
 
 /** Returns a text in the language of the interface: `text("server.unreachable", host)`. */
 export function text(key: TextKey, ...items: (string | number)[]): string {
