@@ -28,7 +28,7 @@ export interface Contribution<Subject, Group extends string = string> {
 export type Action<Subject, Group extends string = string> = Contribution<Subject, Group> & {
   readonly icon: string;
   readonly danger?: boolean;
-  /** The hotkey of the action. It works while the action is offered. */
+  /** Only for actions of the open dialog: hotKeys.ts binds no others. The hotkey works while the action is offered. */
   readonly key?: Omit<HotkeyBinding, "func">;
   label(subject: Subject): string;
   /** The text beside the icon of its button. */
