@@ -24,7 +24,7 @@ import { utcText } from "./wire.ts";
 
 const { RS, userStates } = CMD;
 
-/** Fields of the user card, with their names in the profile. */
+/** All fields of the profile that the server stores, by their names in the user card. */
 const CARD_FIELDS: Record<string, string> = {
   FIRSTNAME: "FirstName",
   MIDDLENAME: "MiddleName",
