@@ -24,7 +24,7 @@ import { utcText } from "./wire.ts";
 
 const { RS, userStates } = CMD;
 
-/** All fields of the profile that the server stores, by their names in the user card. */
+/** The fields of a profile, by their names in the user card. If a client sends others, they are dropped. */
 const CARD_FIELDS: Record<string, string> = {
   FIRSTNAME: "FirstName",
   MIDDLENAME: "MiddleName",
