@@ -1,6 +1,7 @@
 /**
  * The page's global record: constants, and the mutable state of the session. Comments name the unit that writes a
- * field. A reload of the page resets everything to these defaults.
+ * field. A reload of the page resets everything to these defaults. Plugins can read the record, so its names stay, even
+ * misspelled and unused ones.
  */
 import type { ClientSettings as HostSettings, WebServices } from "../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../modules/cmd/cmd.ts";
