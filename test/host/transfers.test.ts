@@ -57,7 +57,10 @@ async function begin(t: TestContext) {
   };
   /** Resolves with the data of the next message of this code. */
   const next = <C extends keyof HostMessages>(code: C): Promise<HostMessages[C]> =>
-    new Promise((resolve) => waiting.set(code, resolve));
+    new Promise((resolve, reject) => {
+      waiting.set(code, resolve);
+      setTimeout(() => reject(new Error(`Waited in vain for the message ${code}`)), 60_000).unref();
+    });
   const count = (code: string): number => messages.filter(([sent]) => sent === code).length;
 
   const write = (name: string, content: Buffer): string => {
