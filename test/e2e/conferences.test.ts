@@ -9,7 +9,7 @@ import { type Client, startClient } from "./fixtures/client.ts";
 import { isFree, receives, unplug, watchConnections, withDevices } from "./fixtures/media.ts";
 import { logIn } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
-import { input, openBroadcast } from "./fixtures/talk.ts";
+import { input, open, openBroadcast } from "./fixtures/talk.ts";
 
 /** Starts clients for the members of a conference, each with a microphone and a camera. */
 async function team(logins = ["ann", "boris", "olena"]) {
@@ -22,7 +22,7 @@ async function team(logins = ["ann", "boris", "olena"]) {
   await Promise.all(all.map((client, i) => logIn(client, logins[i] as string)));
   for (const client of all) {
     await watchConnections(client);
-    await client.page.locator(".ov-rows .ov-item", { hasText: "Team" }).click();
+    await open(client, "Team");
   }
   const end = () => Promise.all([...all.map((client) => client.end()), server.close()]);
   return { server, ann, boris, olena, all, [Symbol.asyncDispose]: async () => void (await end()) };
@@ -301,7 +301,7 @@ test("uses a webinar's microphone again once it is plugged in", async () => {
   const { page } = ann;
   await watchConnections(ann);
   const plugIn = await unplug(ann);
-  await page.locator(".ov-rows .ov-item", { hasText: "Team" }).click();
+  await open(ann, "Team");
   await begin(ann, "Webinar");
   const toggle = page.locator("#webinarVoiceToggleBtn");
   await page.getByText("Microphone not found").waitFor();
@@ -418,7 +418,7 @@ test("lets a webinar's leader grant and revoke speaking and presenting", async (
   await status(olena, "No organizer");
   await using again = await startClient({ server, env: withDevices });
   await logIn(again, "ann");
-  await again.page.locator(".ov-rows .ov-item", { hasText: "Team" }).click();
+  await open(again, "Team");
 
   await step(t, "lets the leader lead again after a crash", async () => {
     await again.page.locator("#joinMediaConf").click();

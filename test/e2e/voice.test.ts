@@ -84,7 +84,7 @@ test("sends a recording to nobody else if its conference is closed", async () =>
   const { id: UID } = addConference(server.hub.store, { name: "Team", owner: server.uin("ann"), members: [] });
   await using ann = await startClient({ server, env: withDevices });
   await logIn(ann, "ann");
-  await ann.page.locator(".ov-rows .ov-item", { hasText: "Team" }).click();
+  await open(ann, "Team");
   await attach(ann, "Voice message");
   const box = ann.page.locator("#voiceMessage");
   await box.getByText("Start recording").click();
