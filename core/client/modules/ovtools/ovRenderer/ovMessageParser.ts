@@ -14,6 +14,7 @@ import { drawRaw, drawTruncated } from "./longTexts.ts";
 import { readMultilang, readSourceCode } from "./messageBodies.ts";
 import type { MessageType } from "./messageRecord.ts";
 import type { TypesOf } from "./messageTypes.ts";
+import { beginningOf, drawForward, drawReply } from "./quotes.ts";
 import {
   drawAction,
   drawBroadcastNotify,
@@ -24,8 +25,7 @@ import {
   drawPersonalFolder,
   drawPublicFolder,
   drawRedirect,
-} from "./noticeBodies.ts";
-import { beginningOf, drawForward, drawReply } from "./quotes.ts";
+} from "./serverEvents.ts";
 import { drawTable } from "./table.ts";
 import { drawText, paragraphs } from "./textMarkup.ts";
 import { drawVideoLink } from "./videoLink.ts";

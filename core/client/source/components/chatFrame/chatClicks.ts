@@ -1,7 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { bundleClicks } from "../../../modules/ovtools/files/ovBundleFilesWriter.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { openPersonalContacts } from "../../../modules/ovtools/ovRenderer/noticeBodies.ts";
+import { openPersonalContacts } from "../../../modules/ovtools/ovRenderer/serverEvents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { messageAround, messageBeside } from "../../service/ovMessageRender/drawnMessages.ts";
 import { toast } from "../../ui/overlays.ts";
