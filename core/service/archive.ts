@@ -20,7 +20,10 @@ export class EscapingEntry extends Error {
 /** Loads the library lazily, because most sessions open no archive. */
 const reader = () => import("yauzl");
 
-/** A ZIP file on disk. */
+/**
+ * A ZIP file from outside, such as an update. Its files are streamed to the disk: adm-zip, which reads the template of
+ * the profile, would hold the whole archive in memory.
+ */
 export class Archive {
   readonly #file: ZipFile;
 
