@@ -121,6 +121,7 @@ test("shows the newest message in the list without formatting characters", () =>
       "@Olena look: Plan, now",
     ],
     [FORMATTED_TEXT, "[p=center][font color=red]Lunch[/font] at [font col", "Lunch at"],
+    [TEXT, "half an emoji\ud83d", "half an emoji"],
     [TEXT, "", "..."],
   ] as const;
   for (const [type, cut, shown] of cases) assert.equal(previewText(type, cut), shown);

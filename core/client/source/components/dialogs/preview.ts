@@ -6,7 +6,7 @@ import type { MessageType } from "../../../modules/ovtools/ovRenderer/messageRec
 import { aboutType, typeName } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { drawText, plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { type Content, icon } from "../../ui/elements.ts";
-import type { Markup } from "../../ui/markup.ts";
+import { cutText, type Markup } from "../../ui/markup.ts";
 
 /** Returns the line below the name of a dialog: the beginning of its newest message, or its type. */
 export function previewText(type: MessageType | -1, cut: string): Content {
@@ -18,8 +18,9 @@ export function previewText(type: MessageType | -1, cut: string): Content {
   return (!isBody.test(cut) && plainText(drawn(cut, preview === "styled text"))) || "...";
 }
 
-/** Renders the text as the conversation does. The last tag may be cut off. */
+/** Renders the text as the conversation does. The server may have cut the last tag or emoji in half. */
 function drawn(cut: string, isStyled: boolean): Markup {
-  if (isStyled) return drawFormattedText(cut.replace(/\[[^\]]*$/, "")).html;
-  return drawText(cut, ovComponents.root);
+  const text = cutText(cut, cut.length);
+  if (isStyled) return drawFormattedText(text.replace(/\[[^\]]*$/, "")).html;
+  return drawText(text, ovComponents.root);
 }
