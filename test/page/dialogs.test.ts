@@ -258,8 +258,12 @@ test("keeps messages unread in a conference that the user has never read", async
   const { store } = server.hub;
   const [ann, owner] = [server.uin("ann"), server.uin("boris")];
   // The only conference would open by itself.
-  addConference(store, { name: "Team", owner, members: [ann] });
+  const team = addConference(store, { name: "Team", owner, members: [ann] });
+  server.say("boris", team.id, "word");
   await page.login(server, "ann");
+  // Without this mark, the next login would count new messages as read.
+  const received = () => marksOf(store, team.id, ann)?.got;
+  await page.until(() => received() === 1, received);
   for (const IDMsgRead of [0, -1]) {
     const { id } = addConference(store, { name: "New", owner, members: [ann] });
     const marks = () => marksOf(store, id, ann);

@@ -107,7 +107,9 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
     if (held?.messages.wasLonger(fields.ConvID)) held.messages.forget();
     // A media conference may have started or ended while the connection was lost.
     if (held && (hadMedia || State)) this.root.$broadcast("conf_status_change", [{ UID, State, Type, Invoker, Data }]);
-    if (info.ConvID > 0 && info.IDMsgGot < info.ConvID) {
+    // Also sent if the server has no such mark yet. Without one, messages that arrive while the user is offline would
+    // count as read at the next login.
+    if (info.ConvID > 0 && (fields.IDMsgGot ?? 0) < info.ConvID) {
       info.IDMsgGot = info.ConvID;
       this.root.SendCMDToServer([CMD.cs_conf_got_message, ovConst.SessionID, UID, info.ConvID]);
     }
