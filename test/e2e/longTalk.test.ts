@@ -177,6 +177,9 @@ test("lays out few messages far back, and shows all on the way down", async () =
     Array.from({ length: 701 }, (_, i) => `word ${i + 1}.`),
   );
   await unread.waitFor({ state: "detached" });
+  // The selection starts in the first message, where the user has clicked.
+  await message(ann, "word 701.").click({ modifiers: ["Shift"] });
+  await copy(/word 2\..*word 700\./s);
 
   // The button scrolls there immediately, and distant messages above are removed.
   server.say("boris", "ann", "word 702.");

@@ -44,8 +44,8 @@ export function isMediaFullscreen(): boolean {
 }
 
 /** Called when something that hid the dialog is gone. Messages in it count as read from now on. */
-export function recheckReadState(root: RootScope): void {
-  if (ovConst.isWindowFocused) root.$broadcast("on_mainWindowFocused");
+export function recheckReadState(root: RootScope, hasScrolled = false): void {
+  if (ovConst.isWindowFocused) root.$broadcast("on_mainWindowFocused", [hasScrolled]);
 }
 
 /**
@@ -81,7 +81,7 @@ const scrolledUpDialogs = new Set<string>();
 /** Called when the user scrolls to the end of a dialog or away from it. */
 export function setEndVisible(root: RootScope, dialog: string, isSeen: boolean): void {
   if (!isSeen) scrolledUpDialogs.add(dialog);
-  else if (scrolledUpDialogs.delete(dialog)) recheckReadState(root);
+  else if (scrolledUpDialogs.delete(dialog)) recheckReadState(root, true);
 }
 
 /** Whether the user sees the end of the dialog, so that new messages count as read. */

@@ -142,7 +142,9 @@ export function keepTypingFocus(conversation: Conversation): void {
   document.addEventListener("mousedown", onMousedown);
   // After choosing a day with the mouse, the user is done with that field. Text typed there would be lost.
   document.addEventListener("date-tap", focusText);
-  conversation.root.$on("on_mainWindowFocused", () => {
+  conversation.root.$on("on_mainWindowFocused", (_event, [hasScrolled]) => {
+    // After a click in a message and scrolling, Shift and a click select everything in between.
+    if (hasScrolled) return;
     // Leaves the focus in any other field where the user was writing.
     if (document.activeElement === document.body && !getSelection()?.toString().trim()) focusText();
   });

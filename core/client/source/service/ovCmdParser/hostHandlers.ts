@@ -12,8 +12,8 @@ import type { HostHandlers, HubContext } from "./hub.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** The user has returned to the window. */
-    on_mainWindowFocused(): void;
+    /** The user has returned to the window or, with `hasScrolled`, to the end of the open dialog. */
+    on_mainWindowFocused(hasScrolled?: boolean): void;
     /** The window was closed with its button or with Esc. The program keeps running. */
     mainWindowHidden(): void;
   }
