@@ -455,6 +455,14 @@ test("recovers pages from refusals, double keys and lost connections", async (t)
     await page.locator("#CreateConf #closePage").click();
     await openPage(client, "CreateConf");
     assert.equal(await kind.inputValue(), String(CMD.confType.HIDDEN));
+    await page.locator("#CreateConf #closePage").click();
+
+    // People can be dragged into the list of members. A text field doesn't take them.
+    await page.getByRole("button", { name: "Create conference" }).click();
+    const person = page.locator("#dialogsListDialogs .ov-item").first();
+    for (const target of ["#crtConfName input", "#crtConfUsersList"]) await person.dragTo(page.locator(target));
+    await page.locator("#crtConfUsersList .ov-item").waitFor();
+    assert.equal(await name.inputValue(), "");
   });
 
   await step(t, "requests a lost list again", async () => {

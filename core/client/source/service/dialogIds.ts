@@ -4,6 +4,9 @@ import type { MediaStatus } from "./ovDialogsList/records.ts";
 /** A private dialog or a conference. */
 export type DialogType = "UIN" | "UID";
 
+/** Data type of a dialog that is dragged out of the list. Text fields don't accept it. */
+export const draggedDialog = "application/x-orvane-dialog";
+
 /** Parses "UIN-12" or "UID-3", also with the "d" that the rows of the dialogs panel have in front. */
 export function readDialogId(id: unknown): { type: DialogType; id: number } | undefined {
   const found = typeof id === "string" ? /^d?(UI[ND])-(-?\d+)$/.exec(id) : null;

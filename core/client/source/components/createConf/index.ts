@@ -3,7 +3,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { readDialogId } from "../../service/dialogIds.ts";
+import { draggedDialog, readDialogId } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ForwardTargets } from "../../service/ovDialogsList/records.ts";
 import { PersistedRecord } from "../../service/persistedText.ts";
@@ -182,7 +182,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
 
   /** Returns the person that was dragged here from the list of dialogs. */
   function droppedPerson({ dataTransfer }: DragEvent): Member | undefined {
-    const dialog = readDialogId(dataTransfer?.getData("text/plain"));
+    const dialog = readDialogId(dataTransfer?.getData(draggedDialog));
     return dialog?.type === "UIN"
       ? { UIN: Number(dialog.id), name: root.getDisplayName(Number(dialog.id)) }
       : undefined;
@@ -265,7 +265,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
         </section>
         <section
           class="ov-card ov-card-form"
-          @dragover=${(event: DragEvent) => event.dataTransfer?.types.includes("text/plain") && event.preventDefault()}
+          @dragover=${(event: DragEvent) => event.dataTransfer?.types.includes(draggedDialog) && event.preventDefault()}
           @drop=${(event: DragEvent) => {
             const person = droppedPerson(event);
             if (!person) return;

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { draggedDialog } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { type Content, icon, itemContent } from "../../ui/elements.ts";
 import { LongList } from "../../ui/longList.ts";
@@ -229,5 +230,5 @@ function writtenTime({ time }: DialogItem): string {
 /** Only called for rows that can be dragged. */
 function dragPerson(event: DragEvent): void {
   const row = (event.target as Element).closest("[role=option]");
-  if (row) event.dataTransfer?.setData("text/plain", row.id.replace(/^d/, ""));
+  if (row) event.dataTransfer?.setData(draggedDialog, row.id.replace(/^d/, ""));
 }
