@@ -9,7 +9,7 @@ import { focusSoon } from "../../ui/focusSoon.ts";
 import { askConfirmation, askText, toast } from "../../ui/overlays.ts";
 import { scheduleDraw } from "../../ui/scheduleDraw.ts";
 import { words } from "../../ui/texts.ts";
-import { isPageCovered } from "../../ui/unsolicited.ts";
+import { isConfirmationOpen, isPageCovered } from "../../ui/unsolicited.ts";
 import { resetUserActivity } from "../../ui/userActivity.ts";
 import { repeatLogin } from "../main/keepAlive.ts";
 import { serverChoices } from "../serverManager/serverChoices.ts";
@@ -100,8 +100,8 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
 
   function focusField(): void {
     const first: LoginField = state.page === "register" ? "regLogin" : state.login ? "password" : "login";
-    // A window that has opened meanwhile may need the focus for its own field.
-    focusSoon(() => (isPageCovered() ? null : inputOf(first)), 10);
+    // A window or an error that has opened meanwhile may need the focus itself.
+    focusSoon(() => (isPageCovered() || isConfirmationOpen() ? null : inputOf(first)), 10);
   }
 
   /** Logs in without the form. The host has the stored credentials. */
