@@ -397,6 +397,13 @@ test("adds older messages once, above the visible ones", async (t) => {
     assert.equal(await page.evaluate(atEnd), false);
   });
 
+  await step(t, "scrolls with Space after a click on a message", async () => {
+    await message(ann, "A short one").click();
+    await page.keyboard.press("Shift+Space");
+    await page.locator("#scrollDownButton").waitFor();
+    assert.equal(await input(ann).inputValue(), "");
+  });
+
   await step(t, "marks messages as read once they are in view", async () => {
     const unread = page.locator(`#dUIN-${server.uin("boris")} .ov-badge`);
     await page.mouse.wheel(0, -500);

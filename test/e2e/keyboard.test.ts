@@ -142,8 +142,6 @@ test("keeps text for the clicked dialog while a slow server opens it", async (t)
     await person.getByText("Actions").click();
     await ann.page.keyboard.type(" is");
     await person.getByText("Accept files automatically").click();
-    // Sooner than a user could press a key.
-    await ann.page.waitForFunction(() => document.activeElement?.matches("textarea"));
     await ann.page.keyboard.type(" back");
     await ann.page.locator("#btnTopContextMenu").click();
     await ann.page.getByRole("menuitem").first().waitFor();
@@ -366,6 +364,19 @@ test("keeps the focus where the user types when something opens", async (t) => {
     await row(ann, OLENA).getByText("Now?").waitFor();
     assert.equal(await title(ann), BORIS);
     await ann.page.locator("#replyBlockWrapper button").last().click();
+  });
+
+  await step(t, "leaves Space to a button that a screen reader has clicked", async () => {
+    await ann.page.keyboard.type("one");
+    await ann.page.locator("#btn_CommonContacts").evaluate((button: HTMLElement) => {
+      button.focus();
+      button.click();
+    });
+    await ann.page.locator("#btn_CommonContacts[aria-pressed=true]").waitFor();
+    await ann.page.keyboard.press("Space");
+    await ann.page.locator("#btn_CommonContacts[aria-pressed=false]").waitFor();
+    await holds(ann, "one");
+    await input(ann).fill("");
   });
 
   await step(t, "ignores a late response for a closed window", async () => {
@@ -745,6 +756,11 @@ test("gives the focus to a requested page, and no text to the partner", async (t
     await page.keyboard.press("Control+Shift"); // the next keyboard layout
     await write(ann, " from Ann");
     assert.ok(await profile.isVisible());
+    // Nor do they change the user's state, if its menu was opened with the mouse.
+    await page.locator("#ownHead").click();
+    await page.locator("vaadin-context-menu-item:focus").waitFor();
+    await write(ann, "Away");
+    assert.match(await page.locator("#ownHead").innerText(), /Online/);
     await open(ann, BORIS);
     await holds(ann, "For Boris");
   });

@@ -605,11 +605,13 @@ test("keeps a board notice and a changed setting over a restart", async (t) => {
     await openPage(client, "BBS");
     await page.locator("#newNotice").click();
     await page.locator("#BBS textarea").fill(hostile);
-    // After ticking a box or choosing a date, text goes to the notice.
+    // After ticking a box or choosing a date, text goes to the notice, and Enter doesn't publish it.
     await page.locator("#sticky").click();
+    await page.keyboard.press("Enter");
     await page.keyboard.type(" for");
     await page.locator("#expires [part~=toggle-button]").click();
     await page.locator("vaadin-month-calendar [part~=selected]").click();
+    await page.keyboard.press("Enter");
     await page.keyboard.type(" all");
     await page.locator("#publishNotice").click();
     await page.locator(".ov-notice-card[data-top]", { hasText: `${hostile} for all` }).waitFor();

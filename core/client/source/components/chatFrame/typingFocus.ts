@@ -6,27 +6,20 @@ import { coveringWindow } from "../../ui/unsolicited.ts";
 import { isEditKey, isTextKey } from "../../ui/userActivity.ts";
 import type { Conversation } from "./openDialog.ts";
 
-/** Elements that take typed text. The iframes show pages of the server, which have fields of their own. */
-const writable = "input:not([type=checkbox], [type=file]), textarea, iframe";
-/** Controls of calls and conferences, which float over the page. */
-const callControls = ".floating-cpanel-host, .ov-media-window, .ov-call-card";
-/** Elements that get the focus after a click beside their controls. */
-const emptyAreas = "body, .ov-window, .ov-call-card";
 /**
- * Elements in which typed text has no other meaning. A closed menu or dialog box keeps the focus while it fades out.
+ * Elements that keep typed text. In the open list of a select, it chooses an option. The iframes show pages of the
+ * server, which have fields of their own.
  */
-const idleElements = `${emptyAreas}, :is(#ChatWrapper, .ov-window, ${callControls}) :not(${writable}, option),
-  :is(vaadin-context-menu, vaadin-confirm-dialog):not([opened]) *`;
+const fields = ":read-write, option, iframe";
+/** Modal boxes without a text field. A closed one keeps the focus while it fades out. */
+const boxes = ":is(vaadin-confirm-dialog, .ov-lock)[opened], .ov-news";
 /** Text fields of pages that replace the conversation, such as a new broadcast. */
 const pageText = "main > :not([hidden]) > .ov-page textarea";
-/**
- * Buttons that don't need the focus. Others do: in lists the arrow keys go on from the focused button, and Space pauses
- * playback.
- */
-const buttons = `:is(#ChatWrapper, ${callControls}) :is(button, vaadin-button):not(.ov-long-list *, .ov-frames *, select *)`;
-
-/** Elements that Space and Enter press. */
-const pressable = "button, vaadin-button, [role=listbox], [role=option]";
+/** A click there moves the focus: the arrow keys go on from the clicked element, and Space pauses playback. */
+const lists = ".ov-long-list, .ov-frames";
+/** Elements that get the focus after a click beside their controls. Space and Enter don't press them. */
+const areas = "body, .ov-window, .ov-call-card";
+const callControls = ".ov-call-panel, .floating-cpanel-host, .ov-media-window, .ov-call-card";
 
 /**
  * Lets the user go on writing after a click anywhere: buttons don't take the focus from the text, and if another
@@ -34,35 +27,57 @@ const pressable = "button, vaadin-button, [role=listbox], [role=option]";
  */
 export function keepTypingFocus(conversation: Conversation): void {
   const { input } = conversation;
+  /** What the user did last: clicked, typed a character, or pressed another key. */
+  let lastAction: "click" | "text" | "key" = "key";
 
-  function textInView(): HTMLElement | undefined {
-    if (isMediaFullscreen() || !isTypingRedirectAllowed()) return undefined;
+  /** Returns the field for text that is typed outside of any. Only what is in front can have it. */
+  function textInFront(): HTMLElement | undefined {
+    if (isMediaFullscreen() || !isTypingRedirectAllowed() || document.activeElement?.closest(boxes)) return undefined;
     const window = coveringWindow();
     if (window) return window.querySelector("textarea") ?? undefined;
     const other = floatingField() ?? document.querySelector<HTMLElement>(pageText);
     return other ?? (conversation.isVisible ? input : undefined);
   }
-  const focusText = () => textInView()?.focus({ preventScroll: true });
+  const focusText = () => textInFront()?.focus({ preventScroll: true });
 
-  /** The element that the last click has focused, until a key is pressed. */
-  let clickedElement: Element | null = null;
-  const onClick = ({ detail, button }: MouseEvent) => {
-    clickedElement = detail || button === 2 ? document.activeElement : null;
-    if (clickedElement) isTypingText = false;
+  const onKeydown = (event: KeyboardEvent) => {
+    const { key, ctrlKey, altKey, metaKey } = event;
+    // These keys precede a capital letter, another keyboard layout or a shortcut.
+    if (["Shift", "CapsLock", "Control", "Alt", "AltGraph", "Meta"].includes(key)) return;
+    const before = lastAction;
+    const isShortcutAfterClick = ctrlKey && before === "click"; // such as Ctrl+C, which text may follow
+    if (key !== " " && key !== "Backspace" && !isShortcutAfterClick) lastAction = isTextKey(event) ? "text" : "key";
+    const focused = document.activeElement;
+    if (!focused || focused.matches(fields)) return;
+    if (focused.closest("vaadin-context-menu[opened]")) return onMenuKey(event, before === "click");
+
+    if ((key !== " " && key !== "Enter") || ctrlKey || altKey || metaKey) {
+      // In lists, Backspace has a meaning of its own.
+      if (isTextKey(event) || isEditKey(event) || (key === "Backspace" && focused === document.body)) focusText();
+      return;
+    }
+
+    // Space and Enter press what the user has reached with the keyboard.
+    if (before === "key" && focused !== document.body) return;
+    const text = textInFront();
+    // Beside the message, they also press a clicked element. Once a message is begun, Space only does so in a list.
+    const isForElement = !input.value || (key === "Enter" ? !focused.matches(areas) : focused.closest(lists));
+    if (text === input && isForElement) return;
+    // Otherwise they belong to the text.
+    if (text) {
+      text.focus({ preventScroll: true });
+      // After a click on an empty area, the next Enter sends the message.
+      if (text === input && key === "Enter") event.preventDefault();
+    } else if (before === "text" && !focused.matches("select")) {
+      // No text field takes what the user types. The end of a word must not press a button or open a dialog.
+      event.preventDefault();
+    } else return;
+    event.stopImmediatePropagation();
   };
 
-  /**
-   * Whether the last key typed a character. The next Space or Enter then belongs to the sentence and must not press a
-   * button, nor open a dialog from the list beside a page, which would get the rest of the sentence.
-   */
-  let isTypingText = false;
-
   /** In an open menu, shortcuts and typed text are meant for the page, and close the menu. */
-  function onMenuKey(event: KeyboardEvent): void {
+  function onMenuKey(event: KeyboardEvent, isOpenedByClick: boolean): void {
     const { key, ctrlKey, altKey } = event;
-    const isOpenedByClick = clickedElement !== null;
-    // Text may follow a shortcut such as Ctrl+C.
-    if (!ctrlKey) clickedElement = null;
     // Ctrl+Enter belongs to the menu like Enter: it might send an unfinished text.
     const isShortcut = (ctrlKey || altKey || /^F\d/.test(key)) && key !== "Enter" && !isTextKey(event);
     if (isShortcut && conversation.root.hotKeyDispatcher.isBound(event)) {
@@ -74,74 +89,47 @@ export function keepTypingFocus(conversation: Conversation): void {
     }
     // In a menu that was opened with the keyboard, letters choose an entry.
     const isWriting = isTextKey(event) || isEditKey(event) || key === "Backspace";
-    if (!isOpenedByClick || !isWriting || !textInView()) return;
-    // Undo and redo work in the input at once.
-    if (!isEditKey(event)) event.stopImmediatePropagation();
+    if (!isOpenedByClick || !isWriting) return;
     closeMenu();
     focusText();
+    // Undo and redo work in the input at once.
+    if (!isEditKey(event)) event.stopImmediatePropagation();
   }
 
-  const onKeydown = (event: KeyboardEvent) => {
-    const { key, ctrlKey, altKey, metaKey } = event;
-    // These keys precede a capital letter or another keyboard layout.
-    if (["Shift", "CapsLock", "Control", "Alt", "AltGraph", "Meta"].includes(key)) return;
-    const focused = document.activeElement;
-    const endsWord = isTypingText && (key === " " || key === "Enter") && focused?.matches(pressable);
-    if (key !== " " && key !== "Backspace") isTypingText = isTextKey(event);
-    if (focused?.closest("vaadin-context-menu[opened]")) return onMenuKey(event);
-    const isFocusedByKey = focused !== clickedElement && focused !== document.body;
-    const isEmptyAreaClicked = focused === clickedElement && focused?.matches(emptyAreas);
-    clickedElement = null;
-    if (endsWord && (!textInView() || focused?.closest("vaadin-confirm-dialog"))) {
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      return;
-    }
-    if (!focused?.matches(idleElements)) return;
-    // In lists, Backspace has a meaning of its own.
-    const isCorrection = key === "Backspace" && focused === document.body;
-    if ((isTextKey(event) || isEditKey(event) || isCorrection) && key !== " ") return focusText();
-    const text = textInView();
-    // If the user has moved the focus with the keyboard, Space and Enter press the focused element.
-    if (!text || isFocusedByKey || ctrlKey || altKey || metaKey || !(key === " " || key === "Enter")) return;
-    // The lists beside the message handle Space themselves.
-    if (text === input && (!input.value || focused.closest(".ov-long-list, .ov-frames"))) return;
-    if (text === input && key === "Enter") {
-      // Enter may have been meant for the clicked element. After a click on an empty area it only focuses the input,
-      // and the next one sends.
-      if (!isEmptyAreaClicked) return;
-      event.preventDefault();
-    }
-    focusText();
-    // The key only types: it must neither press the same button again nor publish a notice.
-    event.stopImmediatePropagation();
-  };
-
   const onMousedown = (event: MouseEvent) => {
-    const target = event.target as Element;
-    const isButton = target.closest(buttons) !== null;
-    const isCall = target.closest(callControls) !== null;
+    lastAction = "click";
+    const button = (event.target as Element).closest("button, vaadin-button");
+    if (!button || button.closest(`${lists}, select, .ov-free-window`)) return;
+    const isCall = button.closest(callControls) !== null;
     // A user who mutes the microphone goes on writing, even after a click on a message.
-    if (isButton && isCall && document.activeElement?.matches(idleElements)) focusText();
-    const { activeElement } = document;
+    if (isCall && !document.activeElement?.matches(fields)) focusText();
     // A form may react when its field loses the focus. A call doesn't depend on that.
-    const isWriting = activeElement === input || (isCall && activeElement?.matches(writable));
-    // While pictures fill the window there is no text to write, and no button there needs the focus.
-    if (isMediaFullscreen() ? activeElement !== document.body : !isWriting) return;
-    if (isButton) event.preventDefault();
+    if (isCall || document.activeElement === input) event.preventDefault();
     // The input gets the focus back when the pictures are reduced again.
-    if (target.closest("#minMaxScreen")) (activeElement as HTMLElement).blur();
-    if (!target.closest("#ChatWrapper label:has([type=checkbox])")) return;
-    // A switch takes the focus when it is clicked.
-    target.addEventListener("click", () => setTimeout(() => conversation.focus()), { once: true });
+    if (button.id === "minMaxScreen") (document.activeElement as HTMLElement).blur();
   };
 
-  document.addEventListener("click", onClick, { capture: true });
-  document.addEventListener("contextmenu", onClick, { capture: true });
   document.addEventListener("keydown", onKeydown, { capture: true });
-  document.addEventListener("mousedown", onMousedown);
-  // After choosing a day with the mouse, the user is done with that field. Text typed there would be lost.
-  document.addEventListener("date-tap", focusText);
+  document.addEventListener("mousedown", onMousedown, { capture: true });
+  // Screen readers click without the mouse. Like a key, that leaves Space and Enter to the clicked element.
+  document.addEventListener(
+    "click",
+    ({ detail }) => {
+      if (!detail) lastAction = "key";
+    },
+    { capture: true },
+  );
+  // After choosing a day or ticking a box with the mouse, the user is done with that field. The text of a page only gets
+  // the focus with the next key, so that Enter doesn't publish it.
+  const leaveField = () => {
+    const text = textInFront();
+    if (text === input) focusText();
+    else if (text) (document.activeElement as HTMLElement).blur();
+  };
+  document.addEventListener("date-tap", leaveField);
+  document.addEventListener("change", ({ target }) => {
+    if (lastAction === "click" && (target as Element).matches("[type=checkbox]")) leaveField();
+  });
   conversation.root.$on("on_mainWindowFocused", (_event, [hasScrolled]) => {
     // After a click in a message and scrolling, Shift and a click select everything in between.
     if (hasScrolled) return;
