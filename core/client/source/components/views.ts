@@ -10,7 +10,6 @@
 import { CMD } from "../../modules/cmd/cmd.ts";
 import type { NotificationEvent } from "../../modules/ovtools/other/lazy.ts";
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../service/ovConst.ts";
 import type {
   FrameName,
@@ -22,6 +21,7 @@ import type {
   WindowName,
   WindowView,
 } from "../service/views.ts";
+import { text } from "../ui/texts.ts";
 
 export interface ViewButton {
   icon: string;
@@ -98,18 +98,18 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
   Important: { over: true, load: () => import("./important/index.ts") },
 
   UserProfile: {
-    button: { in: "menu", icon: "user", label: () => ovService.Lang(45) },
+    button: { in: "menu", icon: "user", label: () => text("profile.title") },
     over: true,
     load: () => import("./userProfile/index.ts"),
   },
   ViewLogs: {
-    button: { in: "menu", icon: "file-text-o", label: () => ovService.Lang(586) },
+    button: { in: "menu", icon: "file-text-o", label: () => text("logs.title") },
     rights: [RS.QWEBAllowViewSystemLog],
     over: true,
     load: () => import("./viewLogs/index.ts"),
   },
   Settings: {
-    button: { in: "menu", icon: "cog", label: () => ovService.Lang(15) },
+    button: { in: "menu", icon: "cog", label: () => text("settings.title") },
     rights: [RS.QAllowOptionsChange],
     over: true,
     load: () => import("./settings/index.ts"),
@@ -122,12 +122,12 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
     preload: true,
   },
   PluginManager: {
-    button: { in: "menu", icon: "plug", label: () => ovService.Lang(1083) },
+    button: { in: "menu", icon: "plug", label: () => text("plugins.title") },
     over: true,
     load: () => import("./pluginManager/index.ts"),
   },
   HistoryBroadcast: {
-    button: { in: "menu", icon: "bullhorn", label: () => ovService.Lang(665) },
+    button: { in: "menu", icon: "bullhorn", label: () => text("broadcast.history") },
     rights: [RS.QBroadcasts],
     over: true,
     load: () => import("./historyBroadcast/index.ts"),
@@ -147,19 +147,19 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
     loadEvents: ["openKanbanUrl"],
   },
   Forum: {
-    button: { in: "dialogs", icon: "bookmark", label: () => ovService.Lang(661) },
+    button: { in: "dialogs", icon: "bookmark", label: () => text("forum.title") },
     rights: [RS.QForumAccess],
     service: "ForumEnable",
     load: async () => ({ createView: (await import("./serviceFrames/index.ts")).forum }),
     loadEvents: ["openForumUrl"],
   },
   BBS: {
-    button: { in: "dialogs", icon: "calendar", label: () => ovService.Lang(556) },
+    button: { in: "dialogs", icon: "calendar", label: () => text("board.title") },
     rights: [RS.QBBSView],
     load: () => import("./bbs/index.ts"),
   },
   SendBroadcast: {
-    button: { in: "dialogs", icon: "bullhorn", label: () => ovService.Lang(632) },
+    button: { in: "dialogs", icon: "bullhorn", label: () => text("broadcast.title") },
     rights: [RS.QBroadcasts],
     load: () => import("./sendBroadcast/index.ts"),
   },
@@ -171,45 +171,45 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
  */
 export const tools: { [T in ToolName]: ToolRow<T> } = {
   CommonContacts: {
-    button: { icon: "sitemap", label: () => ovService.Lang(10) },
+    button: { icon: "sitemap", label: () => text("contacts.common") },
     rights: [RS.QShowCommonContactsList],
     pinnable: true,
   },
   PersonalContacts: {
-    button: { icon: "users", label: () => ovService.Lang(17) },
+    button: { icon: "users", label: () => text("contacts.personal") },
     rights: [RS.QAllowContactsListsTotal],
     pinnable: true,
   },
   HistoryDialogs: {
-    button: { icon: "history", label: () => ovService.Lang(578) },
+    button: { icon: "history", label: () => text("dialogs.history") },
     pinnable: true,
     load: () => import("./historyDialogs/index.ts"),
   },
   PrivateInfo: {
-    button: { icon: "comment", label: () => ovService.Lang(46) },
+    button: { icon: "comment", label: () => text("person.title") },
     fits: isPerson,
     load: () => import("./privateInfo/index.ts"),
   },
   ConfUserList: {
-    button: { icon: "comments", label: () => ovService.Lang(26) },
+    button: { icon: "comments", label: () => text("conf.people") },
     rights: [RS.QViewTextConfMembersList],
     fits: isConference,
     load: () => import("./confUserList/index.ts"),
   },
   MediaConfUsers: {
-    button: { icon: "headphones", label: () => ovService.Lang(768) },
+    button: { icon: "headphones", label: () => text("mediaConf.participants") },
     fits: hasMedia,
     load: () => import("./mediaConfUsers/index.ts"),
   },
   CommonFiles: {
-    button: { icon: "server", label: () => ovService.Lang(658) },
-    title: () => ovService.Lang(567),
+    button: { icon: "server", label: () => text("area.button") },
+    title: () => text("area.title"),
     rights: [RS.QFTPPublic, RS.QFTPPersonal],
     pinnable: true,
     load: () => import("./ftpFiles/index.ts"),
   },
   ReceiveFiles: {
-    button: { icon: "exchange", label: () => ovService.Lang(588) },
+    button: { icon: "exchange", label: () => text("files.receiving") },
     isGuest: true,
     load: () => import("./receiveFiles/index.ts"),
   },
@@ -231,7 +231,7 @@ export const windows: { [W in WindowName]: ViewRow<W> } = {
   },
   Update: { load: () => import("./update/index.ts"), loadEvents: ["DownloadClientUpdate"] },
   QrCode: {
-    button: { icon: "qrcode", label: () => ovService.Lang(718) },
+    button: { icon: "qrcode", label: () => text("qrCode.title") },
     load: () => import("./qrCode/index.ts"),
     preload: true,
   },

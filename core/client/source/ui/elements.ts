@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from "lit";
 import { ifDefined } from "lit/directives/if-defined.js";
-import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
+import { text } from "./texts.ts";
 
 /** The elements from which every view is built; their styles are in styles/pieces.css. */
 
@@ -110,7 +110,7 @@ export function emptyState(iconName: string, title: string, hint?: Content): Tem
 }
 
 /** Shown until the server has answered. */
-export const loadingState = () => emptyState("refresh fa-spin", ovService.Lang(18));
+export const loadingState = () => emptyState("refresh fa-spin", text("loading"));
 
 /**
  * Like `loadingState`, for searches that repeat with each keystroke. As a different template it gets new elements, so

@@ -1,4 +1,4 @@
-import { words } from "./texts.ts";
+import { text } from "./texts.ts";
 import "@vaadin/dialog";
 import { html, nothing, render } from "lit";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
@@ -53,7 +53,7 @@ export class FloatingWindow {
 
   /** Draws buttons and texts below the content. Without an argument there is no footer. */
   setFooter(footer?: Content): void {
-    const close = toolButton({ icon: "times", label: words.close, run: this.#options.leave });
+    const close = toolButton({ icon: "times", label: text("close"), run: this.#options.leave });
     render(
       html`<div slot="header-content">${close}</div>
         ${this.body} ${footer ? html`<div slot="footer">${footer}</div>` : nothing}`,

@@ -1,6 +1,6 @@
 import { html, nothing, render } from "lit";
 import { type Content, panelHead, toolButton } from "./elements.ts";
-import { words } from "./texts.ts";
+import { text } from "./texts.ts";
 
 interface FramePage {
   title: Content;
@@ -20,7 +20,7 @@ export function drawFramePage(place: HTMLElement, { title, tools, close, body, w
       ${panelHead(
         title,
         tools ?? nothing,
-        close ? toolButton({ id: "closePage", icon: "times", label: words.close, run: close }) : nothing,
+        close ? toolButton({ id: "closePage", icon: "times", label: text("close"), run: close }) : nothing,
       )}
       <div class="ov-page-body" ?data-wide=${wide}>${wide ? body : html`<div class="ov-page-column">${body}</div>`}</div>
     </div>`,

@@ -1,4 +1,5 @@
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
+import { text } from "./texts.ts";
 
 interface PictureOptions {
   /** The accepted file extensions, in lower case. */
@@ -14,7 +15,7 @@ interface PictureOptions {
  * the file is no readable picture.
  */
 export async function readPictureFile(file: File, { kinds, fit, quality }: PictureOptions): Promise<string> {
-  const unreadable = () => new Error(ovService.Lang(555) + file.name);
+  const unreadable = () => new Error(text("picture.unreadable") + file.name);
   if (!kinds.includes(ovService.extractFileExtension(file.name).toLowerCase())) throw unreadable();
   const picture = await createImageBitmap(file).catch(() => {
     throw unreadable();

@@ -1,5 +1,6 @@
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { toast } from "../../../source/ui/overlays.ts";
+import { text } from "../../../source/ui/texts.ts";
 import type { BundleDownload, DownloadFile } from "../../cmd/channelRecords.ts";
 import { CMD } from "../../cmd/cmd.ts";
 import { tellHost } from "../other/askHost.ts";
@@ -104,7 +105,7 @@ export class DownloadUploadManager {
           percent: percent === "" ? null : Number(percent),
         }),
       on_file_download_complete: (rayID) => {
-        if (this.#downloads.has(rayID)) toast(ovService.Lang({ id: 379, from: "common" }));
+        if (this.#downloads.has(rayID)) toast(text("files.downloaded"));
         this.#end(rayID);
       },
       on_file_download_aborted: (rayID) => this.#end(rayID),

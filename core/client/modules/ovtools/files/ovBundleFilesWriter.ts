@@ -3,6 +3,7 @@
  * download are kept in memory until the page is reloaded.
  */
 import { type Markup, markup } from "../../../source/ui/markup.ts";
+import { text } from "../../../source/ui/texts.ts";
 import type { BundleDownload } from "../../cmd/channelRecords.ts";
 import { CMD } from "../../cmd/cmd.ts";
 import { tellHost } from "../other/askHost.ts";
@@ -41,7 +42,7 @@ export function drawBundleFiles(bundle: BundleFilesRecord, { msgIdx, uin, nick }
   const { Caption, FailedFileCount, TotalBytes } = bundle;
   const failed =
     FailedFileCount > 0 &&
-    markup` <i class="fa fa-exclamation-triangle bundleFilesFailed" title="${ovService.Lang(977, FailedFileCount)}"></i>`;
+    markup` <i class="fa fa-exclamation-triangle bundleFilesFailed" title="${text("bundle.notSent", FailedFileCount)}"></i>`;
   return markup`<div class="bundleFilesMessage" bundlekey="${key}">${
     Caption && markup`<div class="bundleFilesCaption">${displayName(Caption)}</div>`
   }<div class="bundleFilesSummary"><i class="fa fa-folder-open-o"></i><b>${countsOf(bundle)}</b><span
@@ -50,7 +51,7 @@ export function drawBundleFiles(bundle: BundleFilesRecord, { msgIdx, uin, nick }
 }
 
 export function countsOf({ Files, Folders, TotalFiles, TotalFolders }: BundleFilesRecord): string {
-  return ovService.Lang(975, [TotalFolders || Folders?.length || 0, TotalFiles || Files?.length || 0]);
+  return text("bundle.content", TotalFolders || Folders?.length || 0, TotalFiles || Files?.length || 0);
 }
 
 /** Click handlers, by the class of the clicked element. */
@@ -150,9 +151,9 @@ function drawBody(key: string): Markup {
   if (!open) return markup``;
   const { bundle, folder, downloadedTo } = open;
   const download = markup`<button type="button" class="bundleFilesDownloadAll"><i
-    class="fa fa-download"></i>${ovService.Lang(folder ? 980 : 976)}</button>`;
+    class="fa fa-download"></i>${text(folder ? "bundle.downloadFolder" : "bundle.downloadAll")}</button>`;
   const show = markup`<button type="button" class="bundleFilesShowInFolder"><i
-    class="fa fa-folder-open-o"></i>${ovService.Lang(981)}</button>`;
+    class="fa fa-folder-open-o"></i>${text("files.showInFolder")}</button>`;
   return markup`${drawBrowser(open)}${
     bundle.BundleID && markup`<div class="bundleFilesButtons">${download}${downloadedTo && show}</div>`
   }`;
@@ -165,8 +166,8 @@ function drawBrowser(open: OpenBundle): Markup {
   const isLong = count > previewRows;
   const rows = rowsOf(open, content, 0, isExpanded ? rowsPerStep : previewRows);
   const toggle = isExpanded
-    ? markup`<i class="fa fa-compress"></i>${ovService.Lang(979)}`
-    : markup`<i class="fa fa-list"></i>${ovService.Lang(978)} (${count})`;
+    ? markup`<i class="fa fa-compress"></i>${text("bundle.collapse")}`
+    : markup`<i class="fa fa-list"></i>${text("bundle.showAll")} (${count})`;
   return markup`<div class="bundleFilesBrowser">${folder && crumbs(folder, bundle.Caption)}<div
     class="bundleFilesList${isExpanded && " expanded"}">${rows}</div>${
       isLong && markup`<button type="button" class="bundleFilesToggle">${toggle}</button>`
@@ -233,7 +234,7 @@ function fileRow(file: BundledFile, { uin, nick }: OpenBundle["author"]): Markup
   }
   return markup`<div class="bundleFilesRow"><i class="fa fa-file-o"></i><a class="ov-cut bundleFilesName openOrDownloadFile" role="button" tabindex="0"
     hash="${Hash}" filepath="${path}" filedt="${LastWriteTimeUTC}" filesize="${Size}" nick="${nick}" uin="${uin}">${displayName(Name)}</a>${size}<i
-    class="fa fa-download downloadFile" title="${ovService.Lang(573)}"></i></div>`;
+    class="fa fa-download downloadFile" title="${text("download")}"></i></div>`;
 }
 
 const displayName = (name: string): string => ovService.readableFileName(name);

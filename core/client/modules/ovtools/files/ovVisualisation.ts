@@ -2,7 +2,7 @@ import { html, render, type TemplateResult } from "lit";
 import { announce } from "../../../source/ui/announce.ts";
 import { repeat } from "../../../source/ui/repeat.ts";
 import { scheduleDraw } from "../../../source/ui/scheduleDraw.ts";
-import { text, words } from "../../../source/ui/texts.ts";
+import { text } from "../../../source/ui/texts.ts";
 import { transferRow } from "../../../source/ui/transferRow.ts";
 import { whenPointerIdle } from "../../../source/ui/userActivity.ts";
 
@@ -124,7 +124,7 @@ export class OvVisualisation {
   }
 
   #drawRunning({ icon, name, targetName, state: note, percent, cancel }: Row): TemplateResult {
-    const button = { icon: "times", label: words.cancel, run: cancel };
+    const button = { icon: "times", label: text("cancel"), run: cancel };
     const title = targetName ? `${targetName}: ${name}` : name;
     return transferRow({ icon, title, note, percent, button });
   }

@@ -2,8 +2,9 @@
  * Finds the private calls in the host's log of one day, and reports how each was connected and what went wrong. It
  * reads the lines that the code of the calls logs. The terminal prints `render(analyzeText(log))`.
  */
+
+import { text } from "../../../source/ui/texts.ts";
 import { CMD } from "../../cmd/cmd.ts";
-import { ovService } from "../ovService/ovServices.ts";
 
 type PathClass = "P2P_HOST" | "P2P_SRFLX" | "RELAY" | "NO_CONNECTION" | "UNKNOWN";
 
@@ -61,9 +62,6 @@ export interface CallSession {
   endReason: "hang_up" | "error" | "unterminated";
 }
 
-const common = (id: 2300 | 2301 | 2302 | 2303 | 2304 | 2305, items?: number) =>
-  ovService.Lang({ id, from: "common", items });
-
 const iceErrors: Record<number, string> = {
   300: "STUN: failed to resolve hostname",
   400: "STUN: bad request",
@@ -80,7 +78,8 @@ const iceErrors: Record<number, string> = {
   600: "Generic STUN/TURN error",
   702: "Network unreachable for STUN/TURN server",
 };
-const describeError = (code: number) => (code === 701 ? common(2305) : (iceErrors[code] ?? "Unknown ICE error"));
+const describeError = (code: number) =>
+  code === 701 ? text("callLog.unreachable") : (iceErrors[code] ?? "Unknown ICE error");
 
 const stateNames = new Map(
   Object.entries(CMD.callStates)
@@ -316,11 +315,11 @@ export function renderSummary(sessions: readonly CallSession[]): string[] {
   const count = (path: PathClass) => sessions.filter(({ pathClass }) => pathClass === path).length;
 
   const advice = [
-    ...(count("RELAY") / total >= 0.8 ? [common(2300)] : []),
-    ...(errors.filter(({ code }) => code === 701).length >= 3 ? [common(2301)] : []),
-    ...(rtt > 0.3 ? [common(2302)] : []),
-    ...(count("NO_CONNECTION") === total ? [common(2303)] : []),
-    ...(unterminated ? [common(2304, unterminated)] : []),
+    ...(count("RELAY") / total >= 0.8 ? [text("callLog.relayed")] : []),
+    ...(errors.filter(({ code }) => code === 701).length >= 3 ? [text("callLog.manyUnreachable")] : []),
+    ...(rtt > 0.3 ? [text("callLog.slow")] : []),
+    ...(count("NO_CONNECTION") === total ? [text("callLog.neverConnected")] : []),
+    ...(unterminated ? [text("callLog.unterminated", unterminated)] : []),
   ];
   return [
     `=== Summary (${total} call${total === 1 ? "" : "s"}) ===`,

@@ -4,7 +4,6 @@
  */
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import { text } from "../../../source/ui/texts.ts";
-import { ovService } from "../ovService/ovServices.ts";
 
 interface PlayerOptions {
   kind: "audio" | "video";
@@ -68,7 +67,7 @@ function button(act: string, name: string, label: string, content: Markup | stri
 const icon = (name: string) => markup`<i class="fa fa-${name}"></i>`;
 
 function removalMark(): Markup {
-  const label = ovService.Lang(773);
+  const label = text("player.removeAfter");
   return markup`<span class="ovPlayer__flag fa fa-eye-slash" title="${label}" aria-hidden="true"></span>`;
 }
 

@@ -2,11 +2,12 @@
 
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { type Markup, markup } from "../../../source/ui/markup.ts";
+import { text } from "../../../source/ui/texts.ts";
 import { CMD } from "../../cmd/cmd.ts";
 import { countsOf, drawBundleFiles } from "../files/ovBundleFilesWriter.ts";
 import { buildMediaPlayer } from "../ovMediaPlayer/index.ts";
 import { ovService } from "../ovService/ovServices.ts";
-import { type DrawContext, type Drawer, numberedText, unreadable } from "./drawing.ts";
+import { type DrawContext, type Drawer, markupText, unreadable } from "./drawing.ts";
 import {
   type BundleFilesRecord,
   type FileMessageBody,
@@ -25,7 +26,7 @@ export const drawPicture: Drawer = ({ Msg, MsgType }, context) => {
   if (!file.Hash) throw new Error("A picture without a file");
   return {
     html: markup`${picture(file, context)}${file.Desc && copyButton(file.Desc)}`,
-    notifyText: numberedText(570),
+    notifyText: markupText("preview.imagePosted"),
     isBlock: true,
     // Only for photos and drawings: a picture of a spreadsheet would be unreadable at this size.
     ...(MsgType === CMD.msgType.IMAGE_NEW && { quote: () => picture(file, context, quoteSize) }),
@@ -62,8 +63,8 @@ function scaleToFit(resolution: string, limits: Size): Size | undefined {
   return { x: Math.max(1, Math.round(x * scale)), y: Math.max(1, Math.round(y * scale)) };
 }
 
-function copyButton(text: string): Markup {
-  return markup` <i class="fa finger fa-clipboard copyTextBtn" title="${ovService.Lang(765)}" txt="${text}"></i>`;
+function copyButton(content: string): Markup {
+  return markup` <i class="fa finger fa-clipboard copyTextBtn" title="${text("message.copyText")}" txt="${content}"></i>`;
 }
 
 const audioExtensions = new Set(["aac", "mp3", "ogg", "wav", "flac", "m4a"]);
@@ -97,7 +98,7 @@ function drawMedia(tag: "audio" | "video", message: string, context: DrawContext
 }
 
 function fileText(name: string): Markup {
-  return numberedText(571, name);
+  return markupText("preview.file", name);
 }
 
 function player(kind: "audio" | "video", file: FileMessageBody, { msgIdx, nick, uin }: DrawContext): Markup {
@@ -136,8 +137,8 @@ const icons: Record<string, string> = {
 
 /** Buttons to download a file and to show it in its folder. A player has its own download button. */
 function fileButtons(): Markup {
-  return markup`<i class="fa fa-download downloadFile" title="${numberedText(573)}"></i><i
-    class="fa fa-folder-open-o openInFolder" title="${numberedText(574)}"></i>`;
+  return markup`<i class="fa fa-download downloadFile" title="${markupText("download")}"></i><i
+    class="fa fa-folder-open-o openInFolder" title="${markupText("files.showInFolder")}"></i>`;
 }
 
 function fileLine(file: FileMessageBody, { msgIdx, nick, uin }: DrawContext, buttons?: Markup): Markup {

@@ -1,31 +1,26 @@
 /** Draws the line that says how a private call ended. */
 
 import { type Markup, markup } from "../../../source/ui/markup.ts";
-import { text } from "../../../source/ui/texts.ts";
+import { type TextKey, text } from "../../../source/ui/texts.ts";
 import { CMD } from "../../cmd/cmd.ts";
-import type { CommonTextNumber } from "../ovService/base/texts.ts";
 import { ovService } from "../ovService/ovServices.ts";
-import { type DrawContext, type Drawer, numberedText } from "./drawing.ts";
+import { type DrawContext, type Drawer, markupText } from "./drawing.ts";
 import { type MediaCallBody, noConnection, readMediaCall } from "./messageBodies.ts";
 
 const states = CMD.callStates;
 
-/**
- * The numbers of the texts for the caller and the called user. The texts contain the caller's name and the duration.
- */
-const texts: Record<number, [caller: CommonTextNumber, called: CommonTextNumber]> = {
-  [states.server_state_rejected]: [496, 500],
-  [states.server_state_cancelled]: [495, 494],
-  [states.server_state_closed]: [495, 494],
-  [states.server_state_busy]: [501, 500],
-  [states.server_state_rejected_os_too_old]: [673, 674],
-  [states.server_state_cancelled_by_timeout]: [497, 672],
-  [states.outgoing_call_remote_close]: [495, 495],
-  [states.outgoing_call_rejected_user_not_in_contacts]: [728, 727],
-  [states.incoming_call_rejected]: [506, 506],
+/** The texts for the caller and the called user. They contain the caller's name and the duration. */
+const texts: Record<number, [caller: TextKey, called: TextKey]> = {
+  [states.server_state_rejected]: ["call.declinedByPartner", "call.missed"],
+  [states.server_state_cancelled]: ["call.endedOutgoing", "call.endedIncoming"],
+  [states.server_state_closed]: ["call.endedOutgoing", "call.endedIncoming"],
+  [states.server_state_busy]: ["call.partnerBusy", "call.missed"],
+  [states.server_state_rejected_os_too_old]: ["call.partnerTooOld", "call.systemTooOld"],
+  [states.server_state_cancelled_by_timeout]: ["call.noResponse", "call.notTaken"],
+  [states.outgoing_call_remote_close]: ["call.endedOutgoing", "call.endedOutgoing"],
+  [states.outgoing_call_rejected_user_not_in_contacts]: ["call.unknownCaller", "call.unknownToPartner"],
+  [states.incoming_call_rejected]: ["call.declinedByMe", "call.declinedByMe"],
 };
-const missedCall = 500;
-const incomingCall = 494;
 
 export const drawCall: Drawer = ({ Msg }, context) => {
   const call = readMediaCall(Msg);
@@ -58,6 +53,6 @@ function callText(call: MediaCallBody, { nick, getDisplayName }: DrawContext): M
     return markup`Call from: ${person(UINFrom)} -> to: ${person(UINTo)} Duration: ${duration}`;
   }
   const isMissed = State === states.server_state_cancelled && !isMine && Duration < 0;
-  const id = isMissed ? missedCall : known[isMine ? 0 : 1];
-  return id === incomingCall ? numberedText(id, nick, duration) : numberedText(id, duration);
+  const key = isMissed ? "call.missed" : known[isMine ? 0 : 1];
+  return key === "call.endedIncoming" ? markupText(key, nick, duration) : markupText(key, duration);
 }

@@ -1,8 +1,7 @@
 /** What the functions that draw message types share. They only create markup, and don't access the page. */
 
 import { fillMarkup, type Markup, type MarkupValue, markup } from "../../../source/ui/markup.ts";
-import type { CommonTextNumber } from "../ovService/base/texts.ts";
-import { ovService } from "../ovService/ovServices.ts";
+import { type TextKey, text } from "../../../source/ui/texts.ts";
 import { drawRaw } from "./longTexts.ts";
 import type { ChatMessageRecord } from "./messageRecord.ts";
 
@@ -33,11 +32,9 @@ export interface DrawContext {
 export type Drawer = (message: ChatMessageRecord, context: DrawContext, drawInside: DrawMessage) => Drawn;
 export type DrawMessage = (message: ChatMessageRecord, context: DrawContext) => Drawn;
 
-/**
- * Fills the placeholders of a numbered text. The text may contain markup. Values are escaped unless they are `Markup`.
- */
-export function numberedText(id: CommonTextNumber, ...values: MarkupValue[]): Markup {
-  return fillMarkup(ovService.Lang({ id, from: "common" }), ...values);
+/** Fills the placeholders of a text that may contain markup. Values are escaped unless they are `Markup`. */
+export function markupText(key: TextKey, ...values: MarkupValue[]): Markup {
+  return fillMarkup(text(key), ...values);
 }
 
 /** Shows the raw body of a message that can't be parsed. */

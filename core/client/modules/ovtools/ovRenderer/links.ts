@@ -9,7 +9,7 @@ import { text } from "../../../source/ui/texts.ts";
 import { CMD } from "../../cmd/cmd.ts";
 import { formSchemes, hostSchemes, pathSchemes, schemeOf } from "../ovService/linkRules.ts";
 import { ovService } from "../ovService/ovServices.ts";
-import { type Drawer, numberedText } from "./drawing.ts";
+import { type Drawer, markupText } from "./drawing.ts";
 import { truncate } from "./longTexts.ts";
 import { readLink } from "./messageBodies.ts";
 
@@ -101,10 +101,10 @@ export function safeAddress(address: string): string | null {
 /** LAN_LINK: a folder in the local network. ANY_LINK: a web address. */
 export const drawLinkMessage: Drawer = ({ Msg, MsgType }) => {
   const { Link, Desc } = readLink(Msg) ?? { Link: Msg, Desc: "" };
-  const notifyText = numberedText(668);
+  const notifyText = markupText("link");
   if (MsgType === CMD.msgType.LAN_LINK && Link) {
     const isNamed = !Link.includes(Desc);
-    const shown = isNamed ? Desc : `${ovService.Lang({ id: 669, from: "common" })}${Link}`;
+    const shown = isNamed ? Desc : `${text("link.network")}${Link}`;
     const html = link(folderAddress(Link), truncate(shown), { title: isNamed ? `${shown}: ${Link}` : shown });
     return { html, notifyText, quote: () => html };
   }

@@ -8,8 +8,6 @@
 
 import { type TextKey, text } from "../../../source/ui/texts.ts";
 import { msgType as types } from "../../cmd/enums.ts";
-import type { TextNumber } from "../ovService/base/texts.ts";
-import { ovService } from "../ovService/ovServices.ts";
 import type { MessageType } from "./messageRecord.ts";
 
 export type Kind =
@@ -31,7 +29,7 @@ export type Ability = "copy" | "reply" | "react" | "forward" | "edit" | "plugins
 interface Row {
   kind: Kind;
   /** The preview in the list of dialogs: the beginning of the message's text, or a fixed text. */
-  preview: "text" | "styled text" | TextKey | TextNumber;
+  preview: "text" | "styled text" | TextKey;
   previewIcon?: string;
   can: readonly Ability[];
   /** How the user's own messages are counted in the usage statistics. */
@@ -48,17 +46,17 @@ const forwardOnly = ["forward"] as const;
 const rows = {
   [types.OLD_SHIT]: { kind: "message", preview: "text", can: basicActions, counts: "text" },
   [types.TEXT]: { kind: "message", preview: "text", can: [...allActions, "edit", "plugins"], counts: "text" },
-  [types.IMAGE]: { kind: "message", preview: 53, can: basicActions, counts: "picture" },
+  [types.IMAGE]: { kind: "message", preview: "image", can: basicActions, counts: "picture" },
   [types.BEEP]: { kind: "signal", preview: "preview.beep", can: [] },
   [types.OLD_FILE]: { kind: "text line", preview: "text", can: [] },
   [types.MARKDOWN]: { kind: "text line", preview: "text", can: forwardOnly },
   [types.ACTION]: { kind: "message", preview: "preview.action", previewIcon: "bolt", can: allActions },
-  [types.LAN_LINK]: { kind: "message", preview: 668, can: allActions },
-  [types.ANY_LINK]: { kind: "message", preview: 668, can: allActions },
+  [types.LAN_LINK]: { kind: "message", preview: "link", can: allActions },
+  [types.ANY_LINK]: { kind: "message", preview: "link", can: allActions },
   [types.PREVIEW_CUSTOM_LINK]: { kind: "text line", preview: "text", can: forwardOnly },
   [types.INTEGRATION_API]: { kind: "message", preview: "text", can: allActions },
   [types.SOURCE_CODE]: { kind: "message", preview: "preview.code", can: ["copy", "forward"] },
-  [types.MEDIA_CALL]: { kind: "message", preview: 675, can: basicActions },
+  [types.MEDIA_CALL]: { kind: "message", preview: "call.title", can: basicActions },
   [types.IGNORE]: { kind: "text line", preview: "text", can: [] },
   [types.SERVICE]: { kind: "text line", preview: "text", can: [] },
   [types.CONF_PERSONAL]: { kind: "nothing", preview: "text", can: [] },
@@ -69,13 +67,13 @@ const rows = {
   [types.BROADCAST_NOTIFY]: { kind: "message", preview: "text", can: basicActions },
   [types.COMMENT]: { kind: "text line", preview: "text", can: forwardOnly },
   [types.KANBAN_NOTIFY]: { kind: "notice", preview: "preview.kanban", can: [] },
-  [types.FILE]: { kind: "message", preview: 568, can: basicActions },
+  [types.FILE]: { kind: "message", preview: "file", can: basicActions },
   [types.LOCATION]: { kind: "text line", preview: "text", can: forwardOnly },
   [types.CONTACT]: { kind: "text line", preview: "text", can: forwardOnly },
-  [types.AUDIO]: { kind: "message", preview: 766, can: fileActions },
-  [types.VIDEO]: { kind: "message", preview: 22, can: fileActions },
+  [types.AUDIO]: { kind: "message", preview: "preview.audio", can: fileActions },
+  [types.VIDEO]: { kind: "message", preview: "video", can: fileActions },
   [types.ADM_DELETE_MESSAGE]: { kind: "change", preview: "preview.deleted", can: [] },
-  [types.FORUM_NOTIFY]: { kind: "notice", preview: 678, can: [] },
+  [types.FORUM_NOTIFY]: { kind: "notice", preview: "preview.forum", can: [] },
   // Lists of files are drawn locally by ovMessageRender/localNotices.ts. No server sends them.
   [types.SHOW_RECEIVED_FILES]: { kind: "text line", preview: "text", can: [] },
   [types.SHOW_UPLOADED_FILES]: { kind: "text line", preview: "text", can: [] },
@@ -83,33 +81,33 @@ const rows = {
   [types.FORWARD]: { kind: "message", preview: "preview.forward", can: allActions },
   [types.CLIPBOARD_EXCEL]: { kind: "message", preview: "text", can: basicActions },
   [types.BARCODE]: { kind: "message", preview: "preview.barcode", can: allActions },
-  [types.FTP_PUBLIC]: { kind: "message", preview: 668, can: allActions },
-  [types.FTP_PERSONAL]: { kind: "message", preview: 668, can: allActions },
-  [types.CONF_LINK]: { kind: "text line", preview: 668, can: forwardOnly },
+  [types.FTP_PUBLIC]: { kind: "message", preview: "link", can: allActions },
+  [types.FTP_PERSONAL]: { kind: "message", preview: "link", can: allActions },
+  [types.CONF_LINK]: { kind: "text line", preview: "link", can: forwardOnly },
   [types.CONF_JUST_CREATED]: { kind: "signal", preview: "preview.created", can: [] },
   [types.CONF_INVITED]: { kind: "notice", preview: "preview.invited", can: [] },
-  [types.YOUTUBE_LINK]: { kind: "message", preview: 668, can: allActions },
+  [types.YOUTUBE_LINK]: { kind: "message", preview: "link", can: allActions },
   [types.REPLY]: { kind: "message", preview: "preview.reply", can: [...allActions, "plugins"] },
   [types.REPLY_QUOTE]: { kind: "text line", preview: "text", can: forwardOnly },
-  [types.IMAGE_NEW]: { kind: "message", preview: 53, can: fileActions, counts: "picture" },
-  [types.FILE_NEW]: { kind: "message", preview: 568, can: fileActions },
-  [types.EXCEL_NEW]: { kind: "message", preview: 53, can: fileActions, counts: "picture" },
+  [types.IMAGE_NEW]: { kind: "message", preview: "image", can: fileActions, counts: "picture" },
+  [types.FILE_NEW]: { kind: "message", preview: "file", can: fileActions },
+  [types.EXCEL_NEW]: { kind: "message", preview: "image", can: fileActions, counts: "picture" },
   [types.FORMATTED_TEXT]: { kind: "message", preview: "styled text", can: [...allActions, "plugins"] },
   [types.ORVANE_GUEST]: { kind: "message", preview: "preview.guest", can: basicActions },
   [types.TEXT_WITH_TAGS]: { kind: "text line", preview: "text", can: forwardOnly },
-  [types.TEXT_MODIFY]: { kind: "change", preview: 762, can: [] },
-  [types.MEDIA_CONF_START]: { kind: "notice", preview: 675, can: [] },
-  [types.MEDIA_CONF_CLOSE]: { kind: "notice", preview: 675, can: [] },
+  [types.TEXT_MODIFY]: { kind: "change", preview: "preview.edited", can: [] },
+  [types.MEDIA_CONF_START]: { kind: "notice", preview: "call.title", can: [] },
+  [types.MEDIA_CONF_CLOSE]: { kind: "notice", preview: "call.title", can: [] },
   [types.CONF_JOIN]: { kind: "nothing", preview: "text", can: [] },
   [types.CONF_LEAVE]: { kind: "nothing", preview: "text", can: [] },
   [types.HISTORY_REMOVED]: { kind: "notice", preview: "text", can: [] },
   [types.REACTION]: { kind: "change", preview: "preview.reaction", can: [] },
   [types.TABLE]: { kind: "message", preview: "preview.table", can: allActions },
   [types.MULTILANG]: { kind: "message", preview: "text", can: allActions },
-  [types.MEDIA_CONF_JOIN]: { kind: "notice", preview: 675, can: [] },
-  [types.MEDIA_CONF_LEAVE]: { kind: "notice", preview: 675, can: [] },
+  [types.MEDIA_CONF_JOIN]: { kind: "notice", preview: "call.title", can: [] },
+  [types.MEDIA_CONF_LEAVE]: { kind: "notice", preview: "call.title", can: [] },
   [types.MEDIA_CALL_START]: { kind: "notice", preview: "text", can: [] },
-  [types.BUNDLE_FILES]: { kind: "message", preview: 622, can: allActions },
+  [types.BUNDLE_FILES]: { kind: "message", preview: "files.title", can: allActions },
 } as const satisfies Record<MessageType, Row>;
 
 /** All types of a kind. The table of each kind must have a row for every one. */
@@ -131,7 +129,7 @@ export function aboutType(type: number | string): Row {
 export function typeName(type: number | string): string {
   const { preview } = aboutType(type);
   if (preview === "text" || preview === "styled text") return "";
-  return typeof preview === "number" ? ovService.Lang(preview) : text(preview);
+  return text(preview);
 }
 
 export function isOfKind<K extends Kind>(type: MessageType, kind: K): type is TypesOf<K> {

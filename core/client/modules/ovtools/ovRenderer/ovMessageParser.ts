@@ -7,7 +7,7 @@ import { ovService } from "../ovService/ovServices.ts";
 import { drawBundle, drawFile, drawFilm, drawPicture, drawSound } from "./attachments.ts";
 import { drawCall } from "./calls.ts";
 import { drawBarcode } from "./codes.ts";
-import { type DrawContext, type Drawer, type DrawMessage, type Drawn, numberedText } from "./drawing.ts";
+import { type DrawContext, type Drawer, type DrawMessage, type Drawn, markupText } from "./drawing.ts";
 import { drawFormattedText } from "./formattedText.ts";
 import { drawLink, drawLinkMessage } from "./links.ts";
 import { drawRaw, drawTruncated } from "./longTexts.ts";
@@ -40,7 +40,7 @@ export const drawMessage: DrawMessage = (message, context) => {
   } catch (error) {
     console.warn("OvMessageParser: broken message", error, message);
     const html = markup`<pre class="brokenMessage">${drawRaw(JSON.stringify(message, null, 2))}</pre>`;
-    return { html, quote: () => numberedText(570) };
+    return { html, quote: () => markupText("preview.imagePosted") };
   }
 };
 

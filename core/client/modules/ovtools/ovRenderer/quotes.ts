@@ -1,6 +1,7 @@
 /** Draws messages that contain another message: replies and forwarded messages. */
 
 import { fillMarkup, type Markup, markup } from "../../../source/ui/markup.ts";
+import { text } from "../../../source/ui/texts.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { nameInText } from "./authors.ts";
 import { type DrawContext, type Drawer, type DrawMessage, unreadable } from "./drawing.ts";
@@ -47,7 +48,7 @@ function asMessage({ MsgType, Msg, Idx }: Original): ChatMessageRecord {
 
 export const drawForward: Drawer = ({ Msg }, context, drawInside) => {
   const container = ovService.parseForwardContainer(Msg);
-  if (!container) return { html: markup`${ovService.Lang(992)}` };
+  if (!container) return { html: markup`${text("forward.broken")}` };
   const { AuthorUIN, SourcePlace, SourceID, Original } = container;
   const message = { ...asMessage({ ...Original, UIN: AuthorUIN } as Original), dtUTC: Original.dtUTC };
   // Forwarded messages never have a header of their own, unlike some of the types that they contain.
@@ -59,7 +60,7 @@ export const drawForward: Drawer = ({ Msg }, context, drawInside) => {
   const [from, to] = [nameInText(AuthorUIN, context.getDisplayName), source()].map(
     (name) => markup`<span class="fwdChip">${name}</span>`,
   );
-  const title = fillMarkup(ovService.Lang(985), markup`${from} <span class="fwdArrow">&rarr;</span> ${to}`);
+  const title = fillMarkup(text("forward.from"), markup`${from} <span class="fwdArrow">&rarr;</span> ${to}`);
   const confType = Number.parseInt(String(container.SourceConfType), 10) || 0;
   const badge = markup`<div class="fwdBadge finger" srcplace="${SourcePlace}" srcid="${SourceID}"
       srcconftype="${confType}" idx="${Original.Idx}">${ovService.insertIco("fa-share")} ${title}</div>`;

@@ -1,7 +1,7 @@
 /** YOUTUBE_LINK: draws a link to a video on the internet, with its thumbnail. */
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import { pictureAddress } from "../other/pictureData.ts";
-import { type Drawer, numberedText } from "./drawing.ts";
+import { type Drawer, markupText } from "./drawing.ts";
 import { safeAddress } from "./links.ts";
 import { readYouTubeLink } from "./messageBodies.ts";
 
@@ -11,7 +11,7 @@ export const drawVideoLink: Drawer = ({ Msg }, { msgIdx }) => {
   const video = readYouTubeLink(Msg);
   if (!video) throw new Error("A video link without a body");
   const html = videoPreview(video, msgIdx);
-  return { html, notifyText: numberedText(570), isBlock: true, quote: () => html };
+  return { html, notifyText: markupText("preview.imagePosted"), isBlock: true, quote: () => html };
 };
 
 /**

@@ -3,6 +3,7 @@ import "@vaadin/text-field";
 import { html, render } from "lit";
 import { icon } from "../../../source/ui/elements.ts";
 import { canBeRead, searchKey } from "../../../source/ui/searchKey.ts";
+import { text } from "../../../source/ui/texts.ts";
 import { ovService, registerOvServiceModule } from "./ovServices.ts";
 
 declare module "./ovServices.ts" {
@@ -40,7 +41,7 @@ function FilterFiled(options: FilterOptions): FilterField {
   const field = document.createElement("vaadin-text-field");
   if (options.id) field.id = options.id;
   field.className = "ov-filter";
-  field.placeholder = options.placeholder ?? ovService.Lang(48);
+  field.placeholder = options.placeholder ?? text("filter.placeholder");
   field.accessibleName = field.placeholder;
   field.clearButtonVisible = !options.noClearBtn;
   const searchIcon = document.createElement("span");

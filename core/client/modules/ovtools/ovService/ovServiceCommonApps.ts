@@ -1,6 +1,7 @@
 /** Small tools that all projects share. */
 
 import { ovConst } from "../../../source/service/ovConst.ts";
+import { text } from "../../../source/ui/texts.ts";
 import type { Numeric } from "../../cmd/channelRecords.ts";
 import type { ListChoice } from "./base/texts.ts";
 import { ovService, registerOvServiceModule } from "./ovServices.ts";
@@ -82,7 +83,7 @@ function GetMaritalStatusList(): ListChoice[] {
 /** Returns the countries sorted by name, after the entry "Nothing selected". */
 function GetCountriesList(): ListChoice[] {
   const countries = ovService.getLanguagesItems(100, 343, 1).sort((a, b) => sortAB(a.value, b.value));
-  return [{ id: "-1", value: ovService.Lang({ id: 140, from: "admin" }) }, ...countries];
+  return [{ id: "-1", value: text("profile.nothingChosen") }, ...countries];
 }
 
 const commonMembers = {

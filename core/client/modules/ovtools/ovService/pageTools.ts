@@ -1,7 +1,8 @@
 /** Copying to the clipboard, the context menu of a list's selection, and reloading the window. */
 import type { TemplateResult } from "lit";
 import { askConfirmation, type MenuEntry, toast } from "../../../source/ui/overlays.ts";
-import { ovService, registerOvServiceModule } from "./ovServices.ts";
+import { text } from "../../../source/ui/texts.ts";
+import { registerOvServiceModule } from "./ovServices.ts";
 
 declare module "./ovServices.ts" {
   interface OvService extends PageToolMembers {}
@@ -9,18 +10,18 @@ declare module "./ovServices.ts" {
 type PageToolMembers = typeof pageToolMembers;
 
 /** Copies a text and shows a confirmation, unless `message` is false. */
-async function copyTextToClipboard(text: string, message?: string | false): Promise<void> {
+async function copyTextToClipboard(content: string, message?: string | false): Promise<void> {
   try {
-    await navigator.clipboard.writeText(text);
+    await navigator.clipboard.writeText(content);
   } catch (error) {
     // The browser refuses this while another window has the focus. The older method still works then.
     console.warn(`Could not copy text to clipboard: ${error}`);
-    if (!copySelected(text)) {
+    if (!copySelected(content)) {
       console.error("Fallback: could not copy text to clipboard");
       return;
     }
   }
-  if (message !== false) toast(message ?? ovService.Lang(720));
+  if (message !== false) toast(message ?? text("copied"));
 }
 
 function copySelected(text: string): boolean {
@@ -48,9 +49,9 @@ function ContextMenu<T>(list: SelectableList<T>): MenuEntry[] {
     return list.all().filter((item) => !selected.has(item));
   };
   return [
-    { label: ovService.Lang(638), icon: "check-square-o", run: () => list.select(list.all()) },
-    { label: ovService.Lang(639), icon: "square-o", run: () => list.select([]) },
-    { label: ovService.Lang(640), icon: "exchange", run: () => list.select(others()) },
+    { label: text("selection.all"), icon: "check-square-o", run: () => list.select(list.all()) },
+    { label: text("selection.none"), icon: "square-o", run: () => list.select([]) },
+    { label: text("selection.invert"), icon: "exchange", run: () => list.select(others()) },
   ];
 }
 
@@ -59,9 +60,9 @@ function ContextMenu<T>(list: SelectableList<T>): MenuEntry[] {
  */
 async function reloadClientDialog(message?: string | TemplateResult): Promise<boolean> {
   const reload = await askConfirmation({
-    message: message ?? ovService.Lang(1080),
-    confirm: ovService.Lang(43),
-    cancel: ovService.Lang(44),
+    message: message ?? text("window.askReload"),
+    confirm: text("yes"),
+    cancel: text("no"),
     danger: true,
   });
   if (reload) setTimeout(() => location.reload(), 50);

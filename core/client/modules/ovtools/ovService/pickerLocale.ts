@@ -1,6 +1,6 @@
 /** Texts and date formats of the date pickers in the language of the interface. */
 import { ovConst } from "../../../source/service/ovConst.ts";
-import { text, words } from "../../../source/ui/texts.ts";
+import { text } from "../../../source/ui/texts.ts";
 import { ovService, registerOvServiceModule } from "./ovServices.ts";
 
 declare module "./ovServices.ts" {
@@ -44,7 +44,7 @@ function makeTexts(past: boolean) {
     weekdaysShort: names({ weekday: "short" }, days),
     firstDayOfWeek: ovConst.Lang === "en" ? 0 : 1,
     today: text("calendar.today"),
-    cancel: words.cancel,
+    cancel: text("cancel"),
     formatDate: ({ year, month, day }: PickedDate) => ovService.formatDate(`${day}.${month + 1}.${year}`, "dd.mm.yyyy"),
     parseDate: (typed: string) => parseDate(typed, past),
   };

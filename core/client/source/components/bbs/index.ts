@@ -18,7 +18,7 @@ import { awaitResult, endResultWait } from "../../ui/keyboardFocus.ts";
 import { toast } from "../../ui/overlays.ts";
 import { personPicture } from "../../ui/person.ts";
 import { scheduleDraw } from "../../ui/scheduleDraw.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import { whenPointerIdle } from "../../ui/userActivity.ts";
 
 type Notice = ServerMessages[typeof CMD.sc_bbs_body][number];
@@ -138,14 +138,14 @@ export function createView(root: RootScope): View<"BBS"> {
 
   function drawNow(): void {
     if (page?.hidden !== false) return;
-    const newNotice = html`<button type="button" id="newNotice" class="ov-primary" @click=${write}>${ovService.Lang(557)}</button>`;
+    const newNotice = html`<button type="button" id="newNotice" class="ov-primary" @click=${write}>${text("board.write")}</button>`;
     drawFramePage(page, {
-      title: ovService.Lang(556),
+      title: text("board.title"),
       tools: mayPost() && !isWriting ? newNotice : nothing,
       close: () => root.leavePage(),
       body: html`${isWriting ? form() : nothing}
         ${notices?.slice(0, drawnCount).map(card)}
-        ${notices?.length || isWriting ? nothing : notices ? emptyState("calendar-o", ovService.Lang(657)) : loadingState()}`,
+        ${notices?.length || isWriting ? nothing : notices ? emptyState("calendar-o", text("board.empty")) : loadingState()}`,
     });
   }
 
@@ -168,23 +168,23 @@ export function createView(root: RootScope): View<"BBS"> {
     return html`<section class="ov-card ov-card-form">
       <textarea
         rows="4"
-        placeholder=${ovService.Lang(27)}
-        aria-label=${ovService.Lang(557)}
+        placeholder=${text("input.placeholder")}
+        aria-label=${text("board.write")}
         .value=${draft.text}
         @input=${({ target }: Event) => draft.keep((target as HTMLTextAreaElement).value)}
         @keydown=${keys}
       ></textarea>
       <div class="ov-form-row ov-wrap">
-        ${dateTimeField("expires", `${ovService.Lang(559)}:`, ensureFuture(expires, 23, 59), (moment) => {
+        ${dateTimeField("expires", `${text("board.until")}:`, ensureFuture(expires, 23, 59), (moment) => {
           expires = moment;
           draw();
         })}
-        ${checkbox("sticky", ovService.Lang(560), isSticky, (checked) => {
+        ${checkbox("sticky", text("board.onTop"), isSticky, (checked) => {
           isSticky = checked;
         })}
         <div class="ov-page-buttons">
-          <button type="button" id="publishNotice" class="ov-primary" ?disabled=${publishing !== undefined} @click=${publish}>${ovService.Lang(558)}</button>
-          ${toolButton({ icon: "times", label: words.close, run: close })}
+          <button type="button" id="publishNotice" class="ov-primary" ?disabled=${publishing !== undefined} @click=${publish}>${text("board.publish")}</button>
+          ${toolButton({ icon: "times", label: text("close"), run: close })}
         </div>
       </div>
     </section>`;

@@ -19,7 +19,7 @@ import { isTypingRedirectAllowed, onConversationInputChange } from "../../ui/key
 import { LongList } from "../../ui/longList.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import { isUserActive } from "../../ui/userActivity.ts";
 
 /** In pixels, as in the style sheet. */
@@ -121,12 +121,12 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
       select(open);
       // Focus the field first: the error message returns the focus to it when closed.
       document.querySelector<HTMLElement>("#BroadcastWindow :is(textarea, #broadcastRead input)")?.focus();
-      root.$broadcast("ErrorMsg", [-1, ovService.Lang(612)]);
+      root.$broadcast("ErrorMsg", [-1, text("broadcast.unanswered")]);
       return;
     }
     // Without a connection the answers would be lost, and the server would send the broadcasts again at the next login.
     if (!ovConst.LoggedIn) {
-      root.$broadcast("shortErrorMsg", [ovService.Lang(517)]);
+      root.$broadcast("shortErrorMsg", [text("connection.none")]);
       return;
     }
     const { SessionID } = ovConst;
@@ -161,8 +161,8 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
     const newest = [...broadcasts.values()].at(-1) ?? shown;
     const others = broadcasts.size - 1;
     box.draw({
-      title: `${ovService.Lang(611)}${DisplayName} [${timeOf(shown)}]`,
-      card: `${ovService.Lang(611)}${newest.DisplayName}${others ? ` +${others}` : ""}`,
+      title: `${text("broadcast.from")}${DisplayName} [${timeOf(shown)}]`,
+      card: `${text("broadcast.from")}${newest.DisplayName}${others ? ` +${others}` : ""}`,
       body: html`${manager.strip.element}
         <div class="ov-broadcast">
           ${broadcasts.size > 1 ? list(shown) : nothing}
@@ -177,8 +177,8 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
           msg_type === kinds.needAnswer
             ? html`<textarea
                 rows="3"
-                placeholder=${isTypingRedirectAllowed() ? ovService.Lang(621) : text("input.enter")}
-                aria-label=${ovService.Lang(621)}
+                placeholder=${isTypingRedirectAllowed() ? text("broadcast.replyPlaceholder") : text("input.enter")}
+                aria-label=${text("broadcast.replyPlaceholder")}
                 .value=${live(answer.ReplyText)}
                 @input=${({ target }: Event) => {
                   answer.ReplyText = (target as HTMLTextAreaElement).value;
@@ -189,17 +189,17 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
         }`,
       buttons: html`${
         msg_type === kinds.needRead
-          ? checkbox("broadcastRead", ovService.Lang(607), answer.read === true, (checked) => {
+          ? checkbox("broadcastRead", text("broadcast.read"), answer.read === true, (checked) => {
               answer.read = checked;
             })
           : nothing
       }<span class="ov-space"></span>
-        <vaadin-button id="closeBroadcast" theme="primary" @click=${leave}>${words.close}</vaadin-button>`,
+        <vaadin-button id="closeBroadcast" theme="primary" @click=${leave}>${text("close")}</vaadin-button>`,
     });
   }
 
   function list(shown: Broadcast): TemplateResult {
-    return html`<div class="ov-broadcast-list" role="listbox" aria-label=${ovService.Lang(632)} @keydown=${rowKeys}>
+    return html`<div class="ov-broadcast-list" role="listbox" aria-label=${text("broadcast.title")} @keydown=${rowKeys}>
       ${[...broadcasts.values()].map(
         (broadcast) => html`<div
           class="ov-item"
@@ -221,7 +221,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
   function files({ files_list }: Broadcast): TemplateResult | typeof nothing {
     if (!files_list.length) return nothing;
     fileList.items = files_list;
-    return html`<h4>${ovService.Lang(622)} [${files_list.length}]</h4>
+    return html`<h4>${text("files.title")} [${files_list.length}]</h4>
       ${fileList.element}`;
   }
 

@@ -6,9 +6,9 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
 import { type EventHandlers, lazyLoad } from "../../../modules/ovtools/other/lazy.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { headButtons, personActions } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { text } from "../../ui/texts.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
@@ -77,20 +77,32 @@ export function addPrivateCalls(root: RootScope): void {
   const canCall = (uin: number) => !ovMediaSession.current() && !shown.isPausing && !shown.isChecking && isOnline(uin);
   const { QEnableVoiceCalls, QEnableVideoCalls } = CMD.RS;
   const kinds = [
-    { id: "toolShareCall", event: "startShareCall", icon: "desktop", label: 604, right: QEnableVoiceCalls },
-    { id: "toolAudioCall", event: "startAudioCall", icon: "phone", label: 605, right: QEnableVoiceCalls },
-    { id: "toolVideoCall", event: "startVideoCall", icon: "video-camera", label: 606, right: QEnableVideoCalls },
+    {
+      id: "toolShareCall",
+      event: "startShareCall",
+      icon: "desktop",
+      label: "call.shareScreen",
+      right: QEnableVoiceCalls,
+    },
+    { id: "toolAudioCall", event: "startAudioCall", icon: "phone", label: "call.startVoice", right: QEnableVoiceCalls },
+    {
+      id: "toolVideoCall",
+      event: "startVideoCall",
+      icon: "video-camera",
+      label: "call.startVideo",
+      right: QEnableVideoCalls,
+    },
   ] as const;
   for (const { id, event, icon, label, right } of kinds) {
     headButtons.add({
-      ...{ id, icon, right, group: "call", label: () => ovService.Lang(label) },
+      ...{ id, icon, right, group: "call", label: () => text(label) },
       fits: ({ isConference, number }) => !shown.isRunning && !isConference && number !== ovConst.VerlaUIN,
       isDisabled: ({ number }) => !canCall(number),
       run: ({ number }) => void root.$broadcast(event, [number]),
     });
     if (event === "startShareCall") continue;
     personActions.add({
-      ...{ id: event, icon, right, group: "person", order: 4, label: () => ovService.Lang(label) },
+      ...{ id: event, icon, right, group: "person", order: 4, label: () => text(label) },
       fits: ({ uin, inDialog }) => !inDialog && uin !== ovConst.VerlaUIN && canCall(uin),
       run({ uin }) {
         root.$broadcast("OpenPrivate", [uin]);
@@ -99,7 +111,7 @@ export function addPrivateCalls(root: RootScope): void {
     });
   }
   headButtons.add({
-    ...{ id: "toolStopCall", icon: "phone", group: "call", danger: true, label: () => ovService.Lang(23) },
+    ...{ id: "toolStopCall", icon: "phone", group: "call", danger: true, label: () => text("call.end") },
     caption: () => shown.time,
     fits: () => shown.isRunning,
     run: () => void root.$broadcast("stopCurrentCall"),

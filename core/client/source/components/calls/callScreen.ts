@@ -84,7 +84,7 @@ export class CallScreen {
       handlers,
     });
     this.#panel = panel;
-    Object.assign(panel.root, { role: "group", ariaLabel: ovService.Lang(675) });
+    Object.assign(panel.root, { role: "group", ariaLabel: text("call.title") });
     focusOnNextTab(panel.root, signal);
     this.#place(panel, handlers);
 

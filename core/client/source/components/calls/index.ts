@@ -18,7 +18,7 @@ import { isServerThere } from "../../service/isServerThere.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { sendReliably } from "../../service/reliableSend.ts";
 import { toast } from "../../ui/overlays.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import { hasUnsavedInput } from "../../ui/unsolicited.ts";
 import { type CallUnit, showCall } from "./callButtons.ts";
 import { showCallCard } from "./callCard.ts";
@@ -123,8 +123,8 @@ export function createCalls(root: RootScope): CallUnit {
 
   async function place(uin: number, type: number): Promise<void> {
     if (call || isPlacing || !ovConst.LoggedIn || uin === ovConst.VerlaUIN) return;
-    if (ovMediaSession.current()) return toast(ovService.Lang(1128));
-    if (closing.has(uin)) return toast(ovService.Lang(1129));
+    if (ovMediaSession.current()) return toast(text("call.busy"));
+    if (closing.has(uin)) return toast(text("call.closing"));
     const hadFocus = document.activeElement;
     isPlacing = true;
     hasAccepted = false;
@@ -148,7 +148,7 @@ export function createCalls(root: RootScope): CallUnit {
       if (!placed) {
         stopTracks(shared);
         // If the partner has called meanwhile, the user can accept that call instead, but not share a screen in it.
-        if (shared || ovMediaSession.isBusyFor(ovMediaSession.KIND.PRIVATE, uin)) toast(ovService.Lang(1128));
+        if (shared || ovMediaSession.isBusyFor(ovMediaSession.KIND.PRIVATE, uin)) toast(text("call.busy"));
         return;
       }
       // The browser has its own button to stop sharing.
@@ -183,12 +183,12 @@ export function createCalls(root: RootScope): CallUnit {
     const button = {
       id: "cancelWaiting",
       icon: "phone",
-      label: ovService.Lang(509),
+      label: text("call.end"),
       kind: "refuse",
       run: cancel,
     } as const;
     showCallCard(
-      { id: "callWaiting", uin: UIN, name: call.name, title: ovService.Lang(510), buttons: [button] },
+      { id: "callWaiting", uin: UIN, name: call.name, title: text("call.waiting"), buttons: [button] },
       call.ringing.signal,
     );
     wait(call, timeoutsMs.answer, () => giveUp(callStates.outgoing_call_cancelled_by_timeout));
@@ -217,7 +217,7 @@ export function createCalls(root: RootScope): CallUnit {
       // The server has sent the same offer twice.
       if (call?.uin === UIN && call.MID === MID) return;
       send(CMD.cs_media_call_reject, UIN, callStates.server_state_busy, MID);
-      if (!crossed) toast(ovService.Lang(1130, name));
+      if (!crossed) toast(text("call.missedWhileBusy", name));
       return;
     }
     console.log(`Call from UIN: ${UIN}`);
@@ -235,19 +235,19 @@ export function createCalls(root: RootScope): CallUnit {
       }) as const;
     const answerButtons = {
       [VIDEO]: [
-        answerButton(VIDEO, "takeVideo", "video-camera", ovService.Lang(22)),
-        answerButton(VOICE, "takeVoice", "phone", ovService.Lang(21)),
+        answerButton(VIDEO, "takeVideo", "video-camera", text("video")),
+        answerButton(VOICE, "takeVoice", "phone", text("voice")),
       ],
-      [SHARING]: [answerButton(SHARING, "takeScreen", "desktop", ovService.Lang(659))],
-    }[CallType] ?? [answerButton(VOICE, "takeVoice", "phone", ovService.Lang(21))];
+      [SHARING]: [answerButton(SHARING, "takeScreen", "desktop", text("screen"))],
+    }[CallType] ?? [answerButton(VOICE, "takeVoice", "phone", text("voice"))];
     const refusal = {
       id: "refuseCall",
       icon: "phone",
-      label: words.cancel,
+      label: text("cancel"),
       kind: "refuse",
       run: refuse,
     } as const;
-    const title = `${ovService.Lang(39)}${name}`;
+    const title = `${text("call.incoming")}${name}`;
     showCallCard(
       { id: "incomingCall", uin: UIN, name, title, buttons: [...answerButtons, refusal] },
       incoming.ringing.signal,

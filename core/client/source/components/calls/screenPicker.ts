@@ -1,7 +1,6 @@
 import { html } from "lit";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 
 /** Asks which screen to share if there are several. Returns nothing if the user cancels. */
 export async function pickScreen(): Promise<string | undefined> {
@@ -14,7 +13,7 @@ export async function pickScreen(): Promise<string | undefined> {
     };
     const box = new PageWindow({ id: "screenPicker", width: 420, leave: choose });
     box.draw({
-      title: ovService.Lang(724),
+      title: text("call.selectScreen"),
       body: html`<div class="ov-screens">
         ${sources.map(
           ({ id, name, thumbnailDataURL }) => html`<button type="button" @click=${() => choose(id)}>
@@ -22,7 +21,7 @@ export async function pickScreen(): Promise<string | undefined> {
           </button>`,
         )}
       </div>`,
-      buttons: html`<vaadin-button @click=${() => choose()}>${words.close}</vaadin-button>`,
+      buttons: html`<vaadin-button @click=${() => choose()}>${text("close")}</vaadin-button>`,
     });
   });
 }

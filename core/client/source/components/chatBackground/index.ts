@@ -2,12 +2,11 @@ import "@vaadin/button";
 import "@vaadin/checkbox";
 import { html, type TemplateResult } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type ChatBackground, type OvChatBackground, presetFolder } from "../../service/ovChatBackground.ts";
 import type { WindowView } from "../../service/views.ts";
 import { toolButton } from "../../ui/elements.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import { acceptedPictures, prepareCustomImage } from "./ownPicture.ts";
 
 declare module "../../service/views.ts" {
@@ -16,7 +15,7 @@ declare module "../../service/views.ts" {
   }
 }
 
-const modes = { tile: 997, center: 998, cover: 999 } as const;
+const modes = { tile: "background.tile", center: "background.center", cover: "background.stretch" } as const;
 
 /** The window to choose the background of a dialog. The conversation previews each choice before it is confirmed. */
 export function createWindow(root: RootScope): WindowView<"ChatBackground"> {
@@ -79,10 +78,10 @@ async function open(root: RootScope, dialog: string, backgrounds: OvChatBackgrou
       class="ov-background"
       style=${picture ?? ""}
       aria-pressed=${isChosen}
-      aria-label=${preset ?? ovService.Lang(995)}
+      aria-label=${preset ?? text("background.none")}
       @click=${() => choose(preset === null ? null : { type: "preset", src: preset, mode })}
     >
-      ${preset === null ? ovService.Lang(995) : ""}
+      ${preset === null ? text("background.none") : ""}
     </button>`;
   }
 
@@ -93,21 +92,21 @@ async function open(root: RootScope, dialog: string, backgrounds: OvChatBackgrou
       ?disabled=${!choice}
       @click=${() => choice && choose({ ...choice, mode })}
     >
-      ${ovService.Lang(modes[mode])}
+      ${text(modes[mode])}
     </button>`;
   }
 
   function draw(): void {
     box.draw({
-      title: ovService.Lang(994),
-      tools: toolButton({ icon: "times", label: words.close, run: cancel }),
+      title: text("background.title"),
+      tools: toolButton({ icon: "times", label: text("close"), run: cancel }),
       body: html`<div class="ov-backgrounds" id="bgPresetList">${[null, ...presets].map(tile)}</div>
         <div class="ov-form-row">
           <div class="ov-segments" id="bgMode" role="group" aria-label=${text("background.mode")}>
             ${(Object.keys(modes) as (keyof typeof modes)[]).map(modeButton)}
           </div>
           <label class="ov-file-button">
-            ${ovService.Lang(996)}
+            ${text("background.ownFile")}
             <input
               type="file"
               id="bgUploader"
@@ -120,13 +119,13 @@ async function open(root: RootScope, dialog: string, backgrounds: OvChatBackgrou
         </div>
         <vaadin-checkbox
           id="bgToAll"
-          label=${ovService.Lang(1000)}
+          label=${text("background.forAll")}
           .checked=${forAll}
           @change=${({ currentTarget }: Event) => {
             forAll = (currentTarget as HTMLInputElement).checked;
           }}
         ></vaadin-checkbox>`,
-      buttons: html`<vaadin-button @click=${cancel}>${words.close}</vaadin-button>
+      buttons: html`<vaadin-button @click=${cancel}>${text("close")}</vaadin-button>
         <vaadin-button theme="primary" autofocus @click=${confirm}>OK</vaadin-button>`,
     });
   }

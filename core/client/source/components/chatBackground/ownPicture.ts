@@ -1,5 +1,5 @@
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readPictureFile } from "../../ui/pictureFile.ts";
+import { text } from "../../ui/texts.ts";
 
 const kinds = ["jpg", "jpeg", "png", "webp"];
 export const acceptedPictures = kinds.map((kind) => `.${kind}`).join();
@@ -19,7 +19,7 @@ export async function prepareCustomImage(file: File): Promise<string> {
     const scale = Math.min(1, maxSidePx / Math.max(width, height));
     return [width * scale, height * scale];
   };
-  const text = await readPictureFile(file, { kinds, fit, quality: 0.8 });
-  if (text.length > maxTextLength) throw new Error(ovService.Lang(1001));
-  return text;
+  const picture = await readPictureFile(file, { kinds, fit, quality: 0.8 });
+  if (picture.length > maxTextLength) throw new Error(text("background.tooLarge"));
+  return picture;
 }

@@ -11,6 +11,7 @@ import { type OpenDialog, readDialogId } from "../../service/dialogIds.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { awaitResult, endResultWait, isAwaiting } from "../../ui/keyboardFocus.ts";
+import { text } from "../../ui/texts.ts";
 import type { ChatTransfers } from "./chatTransfers.ts";
 import { addMediaActions } from "./mediaActions.ts";
 
@@ -75,7 +76,7 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "recentOrigins">
     order: 2,
     icon: "file-image-o",
     right: pictureRight,
-    label: () => ovService.Lang(53),
+    label: () => text("image"),
     run: ({ id }) => choose((transfers) => transfers.choose(id, msgType.IMAGE_NEW)),
   });
   attachActions.add({
@@ -85,7 +86,7 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "recentOrigins">
     icon: "files-o",
     key: { key: ovConst.keyCodes.f5 },
     right: fileRight,
-    label: () => ovService.Lang(568),
+    label: () => text("file"),
     run: ({ id }) => choose((transfers) => transfers.choose(id, msgType.FILE_NEW)),
   });
   attachActions.add({
@@ -94,7 +95,7 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "recentOrigins">
     order: 4,
     icon: "folder-open-o",
     right: fileRight,
-    label: () => ovService.Lang(974),
+    label: () => text("folder"),
     run: ({ id }) => choose((transfers) => transfers.chooseFolder(id)),
   });
   root.sendPageFile = (dialog, source) =>

@@ -6,6 +6,7 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type ChosenMessage, messageActions } from "../../service/contributionPoints.ts";
+import { text } from "../../ui/texts.ts";
 
 /** Downloads files of the server. */
 interface FetchFiles {
@@ -33,7 +34,7 @@ export function addMediaActions(root: RootScope, withFiles: (use: (files: FetchF
     ...media,
     id: "msgMenuOpenMedia",
     icon: "external-link",
-    label: () => ovService.Lang(1141),
+    label: () => text("open"),
     fits: ({ media }) => media !== undefined && !isMissing(media),
     // An open menu blocks clicks outside of it, so this runs after it has closed.
     run: onMedia((link) => void setTimeout(() => (link as HTMLElement).click())),
@@ -42,7 +43,7 @@ export function addMediaActions(root: RootScope, withFiles: (use: (files: FetchF
     ...media,
     id: "msgMenuDownloadFile",
     icon: "download",
-    label: () => ovService.Lang({ id: 573, from: "common" }),
+    label: () => text("download"),
     fits: ({ media }) => media !== undefined && !isMissing(media),
     run: onMedia(download),
   });
@@ -50,7 +51,7 @@ export function addMediaActions(root: RootScope, withFiles: (use: (files: FetchF
     ...media,
     id: "msgMenuShowInFolder",
     icon: "folder-open-o",
-    label: () => ovService.Lang({ id: 574, from: "common" }),
+    label: () => text("files.showInFolder"),
     fits: ({ media }) => media !== undefined,
     run: onMedia(show),
   });
@@ -59,7 +60,7 @@ export function addMediaActions(root: RootScope, withFiles: (use: (files: FetchF
     id: "msgMenuCopyImageLink",
     icon: "link",
     right: CMD.RS.QSecurityAllowChatTextSelect,
-    label: () => ovService.Lang(1139),
+    label: () => text("copyLink"),
     fits: ({ media }) => media?.matches(".chatImage") === true && !isMissing(media),
     run: ({ media }) => media && void ovService.copyTextToClipboard(media.dataset.address ?? ""),
   });

@@ -9,7 +9,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { icon } from "../../ui/elements.ts";
 import { runAsResult, runUnsolicited } from "../../ui/keyboardFocus.ts";
 import { askConfirmation, toast } from "../../ui/overlays.ts";
-import { text, words } from "../../ui/texts.ts";
+import { type TextKey, text } from "../../ui/texts.ts";
 import { isTextKey } from "../../ui/userActivity.ts";
 
 const maxShownFiles = 15;
@@ -18,7 +18,7 @@ interface Wording {
   title: string;
   confirm: string;
 }
-const sendWording = (title: 649 | 710): Wording => ({ title: ovService.Lang(title), confirm: ovService.Lang(19) });
+const sendWording = (title: TextKey): Wording => ({ title: text(title), confirm: text("send") });
 
 /** The message that the user was writing when they chose the files: its field, and the text in it at that time. */
 export interface Message {
@@ -53,7 +53,7 @@ export async function picturePreview(
   file: File,
   target: string,
   message: Message,
-  wording = sendWording(649),
+  wording = sendWording("files.sendingImage"),
 ): Promise<string | undefined> {
   const picture = new Image();
   picture.src = URL.createObjectURL(file);
@@ -76,12 +76,12 @@ export function filePreview(
   files: readonly string[],
   target: string,
   message: Message,
-  { folders = 0, wording = sendWording(710) }: { folders?: number; wording?: Wording } = {},
+  { folders = 0, wording = sendWording("files.sendingFiles") }: { folders?: number; wording?: Wording } = {},
 ): Promise<boolean> {
   const more = Math.max(0, files.length - maxShownFiles) + folders;
   const rows = files.slice(0, maxShownFiles).map((name) => html`<li class="ov-cut">${icon("file-o")} ${name}</li>`);
   const list = html`<ul class="ov-preview-files">${rows}</ul>
-      ${more ? ovService.myReplaceFormated(ovService.Lang(1002), { n: more }) : ""}`;
+      ${more ? ovService.myReplaceFormated(text("files.andMore"), { n: more }) : ""}`;
   return confirmSending(target, message, wording, list, ({ name }) => files.includes(name));
 }
 
@@ -122,7 +122,7 @@ async function confirmSending(
   addEventListener("paste", onPaste, { signal });
   // After a drop, the window from which the files were dragged is in front.
   tellHost(CMD.ce_show_on_top, false, false, true);
-  const ask = () => askConfirmation({ ...wording, message: shown, cancel: words.cancel, signal });
+  const ask = () => askConfirmation({ ...wording, message: shown, cancel: text("cancel"), signal });
   // Reading the files takes a while. If the user has only gone on with the message, a card in place of the question
   // would look as if the files were being sent. Text for another field must not end up in the message.
   const { activeElement } = document;

@@ -44,7 +44,7 @@ export function createBundleSender(root: RootScope, { strip, unsent, nameOf }: D
       const { places, folders, files } = collected;
       retryInput = places ? { places } : collected;
       keep(retryInput);
-      view.show({ name: `${name}: ${ovService.Lang(975, [folders.length, files.length])}` });
+      view.show({ name: `${name}: ${text("bundle.content", folders.length, files.length)}` });
       await bundles.send(
         collected,
         `${target.chatType}-${target.ID}`,

@@ -76,7 +76,7 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
 
   function openHidden(uid: number, isHeld: boolean): void {
     if (isHeld) root.$broadcast("OpenConf", [uid]);
-    else toast(ovService.Lang(991));
+    else toast(text("conf.notJoinable"));
   }
 
   function insertName(name: string): void {

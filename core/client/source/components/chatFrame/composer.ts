@@ -1,6 +1,5 @@
 import { html, nothing, type TemplateResult } from "lit";
 import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiList.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { inputButtons } from "../../service/contributionPoints.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
 import type { DraftEdit } from "../../service/outbox/drafts.ts";
@@ -9,7 +8,7 @@ import { drawnMessage } from "../../service/ovMessageRender/drawnMessages.ts";
 import { actionButtons } from "../../ui/actionButtons.ts";
 import { icon, toolButton } from "../../ui/elements.ts";
 import { resizer } from "../../ui/resizer.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import { inputHeight } from "./inputHeight.ts";
 import type { Conversation } from "./openDialog.ts";
 import { type Quoted, quoting } from "./quoting.ts";
@@ -171,7 +170,7 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
     draw(): TemplateResult {
       const { dialog } = conversation;
       const { quoted } = quotes;
-      input.placeholder = input.inert ? text("input.enter") : ovService.Lang(27);
+      input.placeholder = input.inert ? text("input.enter") : text("input.placeholder");
       return html`${resizer({
         id: "inputResizerChatFrame",
         axis: "y",
@@ -190,8 +189,8 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
             <button
               type="button"
               id="btnSendText"
-              title=${ovService.Lang(19)}
-              aria-label=${ovService.Lang(19)}
+              title=${text("send")}
+              aria-label=${text("send")}
               @click=${send}
             >
               ${icon("paper-plane")}
@@ -202,15 +201,15 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
   };
 }
 
-function quotedLine({ kind, author, text, picture }: Quoted, close: () => void): TemplateResult {
+function quotedLine({ kind, author, text: quoted, picture }: Quoted, close: () => void): TemplateResult {
   const isReply = kind === "reply";
   return html`<div class="ov-writing-on" id=${isReply ? "replyBlockWrapper" : "editMessageWrapper"}>
     ${icon(isReply ? "reply" : "pencil")} ${picture ?? nothing}
     <span class="ov-item-text">
-      <b class="ov-cut">${isReply ? author : ovService.Lang(761)}</b>
-      <span class="ov-cut">${text}</span>
+      <b class="ov-cut">${isReply ? author : text("message.edit")}</b>
+      <span class="ov-cut">${quoted}</span>
     </span>
-    ${toolButton({ icon: "times", label: words.cancel, run: close })}
+    ${toolButton({ icon: "times", label: text("cancel"), run: close })}
   </div>`;
 }
 

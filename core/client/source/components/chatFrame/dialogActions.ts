@@ -1,10 +1,10 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { dialogActions } from "../../service/contributionPoints.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
 import type { OvChatBackground } from "../../service/ovChatBackground.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { text } from "../../ui/texts.ts";
 
 /** Messages that remain when the user clears the loaded history. */
 const remainingMessages = 40;
@@ -19,7 +19,7 @@ export function addDialogActions(root: RootScope, backgrounds: OvChatBackground)
     group: "history",
     order: 1,
     icon: "calendar",
-    label: () => ovService.Lang(683),
+    label: () => text("conversation.hideEarlier"),
     run: (dialog) => clear(dialog, remainingMessages),
   });
   dialogActions.add({
@@ -27,7 +27,7 @@ export function addDialogActions(root: RootScope, backgrounds: OvChatBackground)
     group: "history",
     order: 2,
     icon: "eraser",
-    label: () => ovService.Lang(1138),
+    label: () => text("conversation.clear"),
     run: (dialog) => clear(dialog, 0, true),
   });
   dialogActions.add({
@@ -35,7 +35,7 @@ export function addDialogActions(root: RootScope, backgrounds: OvChatBackground)
     group: "view",
     order: 2,
     icon: "picture-o",
-    label: () => ovService.Lang(994),
+    label: () => text("background.title"),
     run: ({ id }) => void root.$broadcast("showChatBackground", [{ dialog: id, backgrounds }]),
   });
   dialogActions.add({
@@ -43,7 +43,7 @@ export function addDialogActions(root: RootScope, backgrounds: OvChatBackground)
     group: "leave",
     icon: "sign-out",
     right: CMD.RS.QAllowExitTextConfs,
-    label: () => ovService.Lang(28),
+    label: () => text("conf.leave"),
     fits: ({ isConference }) => isConference,
     run: ({ number }) => void root.$broadcast("leaveConf", [number]),
   });
@@ -52,7 +52,7 @@ export function addDialogActions(root: RootScope, backgrounds: OvChatBackground)
     group: "leave",
     icon: "sign-out",
     key: { key: ovConst.keyCodes.f4, ctrlKey: true },
-    label: () => ovService.Lang(552),
+    label: () => text("dialogs.close"),
     fits: ({ isConference }) => !isConference && !ovConst.UserInfo.hasInvite,
     run: ({ number }) => void root.$broadcast("removeDialogFromList", [number]),
   });

@@ -1,7 +1,6 @@
-import { words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import "@vaadin/text-field";
 import { html } from "lit";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { OvTextFinder } from "../../../modules/ovtools/widgets/textFinder.ts";
 import { strips } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -50,10 +49,10 @@ export function findBar(conversation: Conversation): FindBar {
     order: 3,
     fits: () => isOpen,
     draw() {
-      field.placeholder = ovService.Lang(579);
+      field.placeholder = text("conversation.find");
       field.accessibleName = field.placeholder;
       return html`${field}<output id="foundTexts">${finder.result}</output>
-        ${toolButton({ id: "btnCloseSearchTextChatFrame", icon: "times", label: words.close, run: leave })}`;
+        ${toolButton({ id: "btnCloseSearchTextChatFrame", icon: "times", label: text("close"), run: leave })}`;
     },
   });
   const { enter, esc } = ovConst.keyCodes;

@@ -41,7 +41,7 @@ export function conversationHead(conversation: Conversation): () => Content {
     if (!dialog) return nothing;
     const title = nameWithoutMark(dialog.title);
     const presence = (!dialog.isConference && root.$broadcast("getUserState", [dialog.number])) || 0;
-    const menu = `${ovService.Lang(isLeftHidden ? 699 : 698)} ${ovService.Lang(706).toLowerCase()}`;
+    const menu = `${text(isLeftHidden ? "show" : "hide")} ${text("menu").toLowerCase()}`;
     return html`<header class="ov-panel-head">
       ${toolButton({
         id: "hideMainMenu",

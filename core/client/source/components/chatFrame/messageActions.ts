@@ -10,7 +10,7 @@ import { type DrawnMessage, mayEdit, pictureOf, textOf, titleOf } from "../../se
 import { sendReliably } from "../../service/reliableSend.ts";
 import { cutText } from "../../ui/markup.ts";
 import { askConfirmation } from "../../ui/overlays.ts";
-import { words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import type { Conversation } from "./openDialog.ts";
 import type { Quoting } from "./quoting.ts";
 
@@ -43,7 +43,7 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
     ...copying,
     id: "msgMenuCopyLink",
     icon: "link",
-    label: () => ovService.Lang(1139),
+    label: () => text("copyLink"),
     fits: ({ link }) => link !== "",
     run: ({ link }) => copy(link),
   });
@@ -51,7 +51,7 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
     ...copying,
     id: "msgMenuCopySelection",
     icon: "i-cursor",
-    label: () => ovService.Lang(1140),
+    label: () => text("message.copySelected"),
     fits: ({ selection }) => selection !== "",
     run: ({ selection }) => copy(selection),
   });
@@ -59,7 +59,7 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
     ...copying,
     id: "copyMessage",
     icon: "files-o",
-    label: () => ovService.Lang(765),
+    label: () => text("message.copyText"),
     fits: ({ message }) => can(message.type, "copy"),
     run: ({ message }) => copy(textOf(message)),
   });
@@ -69,7 +69,7 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
     group: "answer",
     order: 1,
     icon: "reply",
-    label: () => ovService.Lang(725),
+    label: () => text("message.reply"),
     fits: ({ message }) => can(message.type, "reply"),
     run: withInput(quotes.reply),
   });
@@ -79,7 +79,7 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
     order: 2,
     icon: "share",
     right: ({ dialog }) => (dialog.isConference ? RS.QAllowForwardMessages : RS.QAllowForwardMessagesPrivate),
-    label: () => ovService.Lang(986),
+    label: () => text("message.forward"),
     fits: ({ message }) => can(message.type, "forward"),
     run: ({ message, dialog }) =>
       void root.$broadcast("showForwardPicker", [{ dialog: dialog.id, index: message.index, outbox }]),
@@ -89,7 +89,7 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
     group: "answer",
     order: 3,
     icon: "pencil",
-    label: () => ovService.Lang(761),
+    label: () => text("message.edit"),
     fits: ({ message, dialog }) => mayEdit(message, dialog.isConference),
     run: withInput(quotes.edit),
   });
@@ -99,19 +99,19 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
     icon: "trash-o",
     danger: true,
     right: ({ dialog }) => (dialog.isConference ? RS.QAllowRemoveConfMessages : RS.QAllowRemovePrivateMessages),
-    label: () => words.delete,
+    label: () => text("delete"),
     run: (chosen) => void remove(chosen),
   });
 
   /** Asks the server to delete the message. When the server confirms, it disappears for everyone. */
   async function remove({ dialog, message }: ChosenMessage): Promise<void> {
-    const text = titleOf(message);
-    const shown = text.length > previewLength ? `${cutText(text, previewLength)}...` : text;
-    const [before, after] = ovService.Lang(587).replaceAll("<br>", "\n").split("%s");
+    const title = titleOf(message);
+    const shown = title.length > previewLength ? `${cutText(title, previewLength)}...` : title;
+    const [before, after] = text("message.askDelete").replaceAll("<br>", "\n").split("%s");
     const isConfirmed = await askConfirmation({
       message: html`${before}${pictureOf(message) ?? shown}${after}`,
-      confirm: words.delete,
-      cancel: words.cancel,
+      confirm: text("delete"),
+      cancel: text("cancel"),
       danger: true,
     });
     const command = dialog.isConference ? CMD.cs_moder_delete_conf_message : CMD.cs_delete_private_message;

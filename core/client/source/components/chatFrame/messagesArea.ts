@@ -1,6 +1,5 @@
 import { html, render, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { isHistoryEnabled } from "../../service/ovDialogsList/historySetting.ts";
 import type { MessageFrame } from "../../service/ovFramesList.ts";
 import { type Content, icon } from "../../ui/elements.ts";
@@ -70,7 +69,7 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     if (isEmpty()) return text("conversation.empty");
     const { id = "", isConference } = conversation.dialog ?? {};
     const isPending = !loadedDialogs.has(id) && isHistoryEnabled(isConference ? "UID" : "UIN");
-    return isPending ? `${ovService.Lang(682)}...` : "";
+    return isPending ? `${text("conversation.loading")}...` : "";
   }
 
   /** Whether the dialog has no messages at all. */
@@ -175,8 +174,8 @@ export function messagesArea(conversation: Conversation): MessagesArea {
         <button
           type="button"
           id="scrollDownButton"
-          title=${ovService.Lang(711)}
-          aria-label=${ovService.Lang(711)}
+          title=${text("conversation.toEnd")}
+          aria-label=${text("conversation.toEnd")}
           ?hidden=${scroll.isFollowing || !conversation.dialog}
           @click=${scrollDown}
           @wheel=${({ deltaY }: WheelEvent) => conversation.frame?.element.scrollBy(0, deltaY)}
@@ -187,7 +186,7 @@ export function messagesArea(conversation: Conversation): MessagesArea {
       </div>`;
     },
     drawLoading: () => html`<span id="frameLoadHistory" ?hidden=${!isLoading}>
-      ${icon("refresh fa-spin")} ${ovService.Lang(682)}...
+      ${icon("refresh fa-spin")} ${text("conversation.loading")}...
     </span>`,
   };
 }

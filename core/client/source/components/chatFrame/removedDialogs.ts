@@ -7,7 +7,7 @@ import { isListedDialog } from "../../service/outbox/serverRequests.ts";
 import { runUnsolicited } from "../../ui/keyboardFocus.ts";
 import { shorten } from "../../ui/markup.ts";
 import { askConfirmation, toast } from "../../ui/overlays.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
@@ -53,7 +53,7 @@ export function recoverUnsentTexts(root: RootScope, { drafts, returnToDraft }: O
     if (written) {
       remember(dialog, title);
       const message = `${text("conf.unsent")}\n${shorten(written, maxPreviewLength)}`;
-      const question = { title, message, confirm: ovService.Lang(1104), cancel: words.close };
+      const question = { title, message, confirm: text("copy"), cancel: text("close") };
       if (await runUnsolicited(() => askConfirmation(question))) void ovService.copyTextToClipboard(written);
     }
     forget(dialog);

@@ -1,6 +1,6 @@
 import { html, render } from "lit";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type Content, icon } from "../../ui/elements.ts";
+import { text } from "../../ui/texts.ts";
 
 /** The parts of the conversation from top to bottom. Each draws itself, and any change redraws them all. */
 interface Pane {
@@ -23,7 +23,7 @@ export function drawPane(host: HTMLElement, pane: Pane): void {
       <div id="inputWrapper" ?hidden=${!isOpen}><div>
         <div class="ov-status-row">
           <span id="framePrivateTypingTextNotify" class="ov-cut" aria-live="polite">
-            ${typist && html`${icon("pencil")} ${typist} ${ovService.Lang(49)}`}
+            ${typist && html`${icon("pencil")} ${typist} ${text("person.typing")}`}
           </span>
           ${loading}
         </div>

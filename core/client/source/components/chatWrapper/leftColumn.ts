@@ -5,7 +5,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import type { PanelName } from "../../service/views.ts";
 import { toolButton } from "../../ui/elements.ts";
 import { awaitResult, endResultWait } from "../../ui/keyboardFocus.ts";
-import { words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import { canOpen, hideView, showView } from "../openView.ts";
 import { drawOwnProfile } from "./ownProfile.ts";
 
@@ -120,7 +120,7 @@ export class LeftColumn {
         this.#closeSearch();
       };
       return html`<header class="ov-left-head" @keydown=${{ handleEvent, capture: true }}>
-        ${this.#searchField}${toolButton({ icon: "times", label: words.close, run: () => this.#closeSearch() })}
+        ${this.#searchField}${toolButton({ icon: "times", label: text("close"), run: () => this.#closeSearch() })}
       </header>`;
     }
     const isMenu = this.shown === "MainMenu";
@@ -129,14 +129,14 @@ export class LeftColumn {
       ${toolButton({
         id: "btn_Search",
         icon: "search",
-        label: ovService.Lang(695),
+        label: text("people.search"),
         hidden: isMenu || !canOpen(root, "Search"),
         run: () => this.#openSearch(),
       })}
       ${toolButton({
         id: "btn_MainMenu",
         icon: isMenu ? "times" : "bars",
-        label: ovService.Lang(706),
+        label: text("menu"),
         pressed: isMenu,
         hidden: !canOpen(root, "MainMenu"),
         run: () => this.#toggleMenu(!isMenu),

@@ -1,5 +1,4 @@
 import { html, nothing, render, type TemplateResult } from "lit";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { toolbarActions } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ToolName, WindowName } from "../../service/views.ts";
@@ -96,7 +95,7 @@ function toolHead(tool: ToolName, state: WrapperState, actions: WrapperActions):
     toolButton({
       id: `pin${tool}`,
       icon: "thumb-tack",
-      label: ovService.Lang(511),
+      label: text("tool.pin"),
       pressed: state.right.pinned === tool,
       hidden: !pinnable,
       run: () => actions.pin(tool),

@@ -8,7 +8,7 @@ import { codeDraftKey, type Drafts } from "../../service/outbox/drafts.ts";
 import { toolButton } from "../../ui/elements.ts";
 import { isUserInitiated } from "../../ui/keyboardFocus.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 
 /** Sent with the code. Other clients may use it for syntax highlighting. */
 const language = "JavaScript";
@@ -72,9 +72,9 @@ export async function openCodeEditor(
   const dialog = new PageWindow({ id: "codeSnippet", width: innerWidth * 0.75, leave: close });
   dialog.draw({
     title: text("code.snippet"),
-    tools: toolButton({ icon: "times", label: words.close, run: close }),
+    tools: toolButton({ icon: "times", label: text("close"), run: close }),
     body: html`${area}`,
-    buttons: html`<vaadin-button theme="primary" @click=${send}>${ovService.Lang(19)}</vaadin-button>`,
+    buttons: html`<vaadin-button theme="primary" @click=${send}>${text("send")}</vaadin-button>`,
   });
 }
 

@@ -45,7 +45,7 @@ export function addComposerTools(conversation: Conversation, { emojiList, drafts
       awaitResult();
       withEditor((editPhrases) => void editPhrases(root, conversation.focus));
     };
-    return [...entries, { label: ovService.Lang(655), icon: "pencil", apart: true, run: edit }];
+    return [...entries, { label: text("phrases.edit"), icon: "pencil", apart: true, run: edit }];
   }
 
   const mayUsePhrases = CMD.RS.QCommonAllowQuickMessages;
@@ -55,7 +55,7 @@ export function addComposerTools(conversation: Conversation, { emojiList, drafts
     order: 1,
     icon: "comment-o",
     right: mayUsePhrases,
-    label: () => ovService.Lang(654),
+    label: () => text("phrases.title"),
     choices: phrases,
   });
   const keys = phraseNumbers.map((number) => ({

@@ -3,14 +3,13 @@ import "@vaadin/text-field";
 import { html } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { PersistedRecord } from "../../service/persistedText.ts";
 import { sendReliably } from "../../service/reliableSend.ts";
 import { toolButton } from "../../ui/elements.ts";
 import { toast } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 
 type Phrases = typeof ovConst.UserInfo.Templates;
 
@@ -33,7 +32,7 @@ export async function editPhrases(root: RootScope, closed: () => void): Promise<
   const fields = Array.from({ length: 9 }, (_, index) => {
     const field = document.createElement("vaadin-text-field");
     field.name = String(index + 1);
-    field.placeholder = `${ovService.Lang(619)} ${field.name}`;
+    field.placeholder = `${text("phrases.phrase")} ${field.name}`;
     field.accessibleName = field.placeholder;
     field.value = known[field.name] ?? "";
     field.addEventListener("input", () => draft.keep(phrases()));
@@ -92,10 +91,10 @@ export async function editPhrases(root: RootScope, closed: () => void): Promise<
 
   const dialog = new PageWindow({ id: "quickPhrases", width: 350, leave: close, submit: save });
   dialog.draw({
-    title: ovService.Lang(656),
-    tools: toolButton({ icon: "times", label: words.close, run: close }),
+    title: text("phrases.list"),
+    tools: toolButton({ icon: "times", label: text("close"), run: close }),
     body: html`${fields}`,
-    buttons: html`<vaadin-button theme="primary" @click=${save}>${ovService.Lang(77)}</vaadin-button>`,
+    buttons: html`<vaadin-button theme="primary" @click=${save}>${text("save")}</vaadin-button>`,
   });
   if (ovConst.LoggedIn) requestStored(root);
 }

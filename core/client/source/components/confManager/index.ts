@@ -13,7 +13,7 @@ import { askText } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
 import { searchKey } from "../../ui/searchKey.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import { makeConference } from "../createConf/makeConference.ts";
 
 type Conference = ServerMessages[typeof CMD.sc_get_channels_list][number];
@@ -86,11 +86,11 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
       if (isInside || !(Secured || ConfType === PASSWORD)) return void root.$broadcast("OpenConf", [UID]);
       const password = await askText({
         title: Name,
-        label: ovService.Lang(2),
+        label: text("password"),
         secret: true,
         mayBeEmpty: true,
-        confirm: ovService.Lang(5),
-        cancel: words.cancel,
+        confirm: text("enter"),
+        cancel: text("cancel"),
       });
       if (password !== null) root.$broadcast("OpenConf", [UID, password]);
     }
@@ -112,14 +112,14 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
       const { known, isAllowed } = findTyped();
       const isHinted = typed() && conferences && isAllowed;
       box.draw({
-        title: ovService.Lang(686),
-        tools: toolButton({ icon: "times", label: words.close, run: close }),
+        title: text("conf.list"),
+        tools: toolButton({ icon: "times", label: text("close"), run: close }),
         body: html`<span class="ov-input">${icon("search")}${field}</span>
           <p class="ov-field-hint ov-cut" role="status">
             ${isHinted ? text(known ? "conf.enterOpens" : "conf.enterCreates", typed()) : nothing}
           </p>
           <div class="ov-short-list">
-            ${list.items.length ? list.element : conferences ? emptyState("users", ovService.Lang(660)) : loadingState()}
+            ${list.items.length ? list.element : conferences ? emptyState("users", text("notFound")) : loadingState()}
           </div>`,
         buttons: html`<vaadin-button
           id="createNewConfBtn"
@@ -127,7 +127,7 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
           ?disabled=${!wanted || !conferences}
           @click=${openOrCreate}
         >
-          ${ovService.Lang(5)}
+          ${text("enter")}
         </vaadin-button>`,
       });
     }
@@ -156,8 +156,8 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
     };
     Object.assign(field, {
       id: "conManagerFilterField",
-      placeholder: ovService.Lang(35),
-      ariaLabel: ovService.Lang(35),
+      placeholder: text("name"),
+      ariaLabel: text("name"),
     });
     field.addEventListener("input", draw);
     // Enter in the field opens or creates a conference. The down arrow moves to the list.

@@ -22,7 +22,7 @@ export function createView(root: RootScope): View<"ConfUserList"> {
   const stateOf = (uin: number) => root.$broadcast("getUserState", [uin]) ?? offline;
   const people = new MemberList<ConferenceMember>({
     root,
-    label: ovService.Lang(703),
+    label: text("members.title"),
     ...{ fieldId: "filterConfUserList", rowId: "member" },
     row,
     isAbsent: ({ UIN }) => stateOf(UIN) === offline,
@@ -58,12 +58,12 @@ export function createView(root: RootScope): View<"ConfUserList"> {
       html`<div class="ov-panel">
         <div class="ov-form-row ov-members-head">
           <span>
-            ${ovService.Lang(703)} (${icon("circle statusOnline")} ${present.size} / ${icon("circle-o")} ${away})
+            ${text("members.title")} (${icon("circle statusOnline")} ${present.size} / ${icon("circle-o")} ${away})
           </span>
           ${toolButton({
             id: "leaveConference",
             icon: "sign-out",
-            label: ovService.Lang(28),
+            label: text("conf.leave"),
             hidden: !mayLeave,
             run: () => void root.$broadcast("leaveConf", [uid]),
           })}

@@ -19,7 +19,7 @@ export function commonContactsController(root: RootScope): void {
   const tool = contactsTool(root, {
     name: "CommonContacts",
     list: "PublicContacts",
-    title: 10,
+    title: "contacts.common",
     storageName: ovConst.storageOpts.COMMONTREE,
     emptyText: "contacts.nobody",
     request: (take) => root.SendCMDToServer([CMD.cs_get_common_contacts_list, ovConst.SessionID, take]),

@@ -1,6 +1,5 @@
 import { html, render } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import type { ContactNode, ContactRecord } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -25,7 +24,7 @@ interface ToolOptions {
   /** The list whose checksum shows whether it has changed. */
   list: keyof typeof ovConst.contactsCaches;
   /** Number of the text with the tool's name. */
-  title: TextNumber;
+  title: TextKey;
   /** Storage key for the open groups. */
   storageName: string;
   /** Shown instead of an empty list. */
@@ -146,7 +145,7 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
     const tree = new ContactTree({
       ...options,
       id: `tree${name}`,
-      label: ovService.Lang(options.title),
+      label: text(options.title),
       stateOf: (uin) => root.$broadcast("getUserState", [uin]) ?? ovConst.states.offline,
       openPrivate(uin) {
         root.$broadcast("OpenPrivate", [uin]);

@@ -9,7 +9,7 @@ import { ButtonsListWithContext } from "../../../modules/ovtools/widgets/buttons
 import { ovConst } from "../../service/ovConst.ts";
 import { isDuplicateRequest, sendReliably } from "../../service/reliableSend.ts";
 import { openMenu, toast } from "../../ui/overlays.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import { openPersonMenu } from "../main/personMenu.ts";
 import { contactsTool } from "./contactsTool.ts";
 
@@ -24,7 +24,7 @@ export function personalContactsController(root: RootScope): void {
   const tool = contactsTool(root, {
     name: "PersonalContacts",
     list: "PersonalContacts",
-    title: 17,
+    title: "contacts.personal",
     storageName: ovConst.storageOpts.PERSONALTREE,
     emptyText: "contacts.noPersonal",
     request(take) {
@@ -64,9 +64,9 @@ export function personalContactsController(root: RootScope): void {
         {
           name: "createGroup",
           type: "add",
-          label: ovService.Lang(561),
+          label: text("contacts.addGroup"),
           icon: "folder-o",
-          editTitle: ovService.Lang(35),
+          editTitle: text("name"),
           confirm(name) {
             if (!name) return true;
             if (isDuplicateRequest("contacts", "group", name)) return;
@@ -83,12 +83,12 @@ export function personalContactsController(root: RootScope): void {
         {
           name: "addContact",
           type: "add",
-          label: ovService.Lang(562),
+          label: text("contacts.addPerson"),
           icon: "user-plus",
-          editTitle: ovService.Lang(564),
+          editTitle: text("contacts.chooseUin"),
           confirm(typed, selected) {
             const uin = Number.parseInt(typed, 10);
-            if (Number.isNaN(uin)) return ovService.Lang(566);
+            if (Number.isNaN(uin)) return text("contacts.noUin");
             if (selected?.IsGroup) tool.tree?.toggle(selected, true);
             const group = (selected?.IsGroup ? selected.GroupID : selected?.ParentID) ?? 0;
             sendReliably(root, () => {
@@ -101,10 +101,10 @@ export function personalContactsController(root: RootScope): void {
         {
           name: "editGroup",
           type: "edit",
-          label: ovService.Lang(563),
+          label: text("contacts.rename"),
           icon: "pencil",
           showedInList: false,
-          editTitle: ovService.Lang(35),
+          editTitle: text("name"),
           nameOf: ({ DisplayName }) => DisplayName,
           isAllowed: (node) => node?.IsGroup === true,
           confirm(name, group) {
@@ -119,10 +119,10 @@ export function personalContactsController(root: RootScope): void {
         {
           name: "delItem",
           type: "del",
-          label: words.delete,
+          label: text("delete"),
           icon: "trash-o",
           showedInList: false,
-          title: ovService.Lang(565),
+          title: text("contacts.askDelete"),
           nameOf: ({ DisplayName }) => DisplayName,
           confirm([{ id = 0 } = {}]) {
             if (isDuplicateRequest("contacts", "delete", id)) return;

@@ -1,8 +1,6 @@
 import { html, nothing, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { draggedDialog, readDialogId } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ForwardTargets } from "../../service/ovDialogsList/records.ts";
@@ -14,7 +12,7 @@ import { drawFramePage } from "../../ui/framePage.ts";
 import { askConfirmation, toast } from "../../ui/overlays.ts";
 import { personItem } from "../../ui/person.ts";
 import { canBeRead } from "../../ui/searchKey.ts";
-import { text, words } from "../../ui/texts.ts";
+import { type TextKey, text } from "../../ui/texts.ts";
 import { whenPointerIdle } from "../../ui/userActivity.ts";
 import { type FoundUser, userSearch } from "../search/findUsers.ts";
 import { makeConference } from "./makeConference.ts";
@@ -27,9 +25,9 @@ interface Member {
 
 const { STANDARD, PASSWORD, HIDDEN } = CMD.confType;
 const kinds = [
-  [STANDARD, 689],
-  [PASSWORD, 690],
-  [HIDDEN, 691],
+  [STANDARD, "conf.regular"],
+  [PASSWORD, "conf.withPassword"],
+  [HIDDEN, "conf.hidden"],
 ] as const;
 /** A conference whose creation was requested. */
 interface CreationRequest {
@@ -216,7 +214,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
     const password = kind === PASSWORD ? form.password : "";
     const isSafe = kind !== PASSWORD || password !== "";
     if (!name.trim() || !isSafe) {
-      await askConfirmation({ message: ovService.Lang(isSafe ? 700 : 701), confirm: words.ok });
+      await askConfirmation({ message: text(isSafe ? "conf.noTopic" : "conf.noPassword"), confirm: text("ok") });
       return;
     }
     // The first row found looks selected, but only people who were added become members.
@@ -235,10 +233,10 @@ export function createView(root: RootScope): View<"CreateConf"> {
 
   function draw(): void {
     if (container?.hidden !== false) return;
-    const field = (name: "name" | "topic" | "password", id: string, label: TextNumber) =>
+    const field = (name: "name" | "topic" | "password", id: string, label: TextKey) =>
       textField({
         id,
-        label: ovService.Lang(label),
+        label: text(label),
         value: form[name],
         secret: name === "password",
         change(value) {
@@ -246,22 +244,22 @@ export function createView(root: RootScope): View<"CreateConf"> {
         },
       });
     drawFramePage(container, {
-      title: ovService.Lang(688),
+      title: text("conf.new"),
       close: leave,
       body: html`<section class="ov-card ov-card-form">
           ${selectField({
             id: "crtConfType",
-            label: ovService.Lang(688),
-            choices: kinds.map(([kind, label]) => ({ value: String(kind), label: ovService.Lang(label) })),
+            label: text("conf.new"),
+            choices: kinds.map(([kind, label]) => ({ value: String(kind), label: text(label) })),
             value: String(form.kind),
             choose(value) {
               form.kind = Number(value);
               draw();
             },
           })}
-          ${field("name", "crtConfName", 35)}
-          ${form.kind === PASSWORD ? field("password", "crtConfPass", 697) : nothing}
-          ${field("topic", "crtConfTopic", 680)}
+          ${field("name", "crtConfName", "name")}
+          ${form.kind === PASSWORD ? field("password", "crtConfPass", "conf.password") : nothing}
+          ${field("topic", "crtConfTopic", "conf.topic")}
         </section>
         <section
           class="ov-card ov-card-form"
@@ -275,22 +273,22 @@ export function createView(root: RootScope): View<"CreateConf"> {
             focusField(form.name ? "crtSearchField" : "crtConfName");
           }}
         >
-          <h3>${ovService.Lang(694)}</h3>
+          <h3>${text("conf.members")}</h3>
           ${textField({
             id: "crtSearchField",
-            label: ovService.Lang(695),
+            label: text("people.search"),
             value: searchText,
             change: find,
             key: searchKeys,
           })}
-          ${found ? html`<div id="findList" class="ov-found">${found.length ? found.map(foundRow) : ovService.Lang(696)}</div>` : nothing}
+          ${found ? html`<div id="findList" class="ov-found">${found.length ? found.map(foundRow) : text("people.noMatch")}</div>` : nothing}
           <div id="crtConfUsersList">
             ${members.length ? members.map(memberRow) : emptyState("user-plus", text("members.empty"))}
           </div>
         </section>
         <div class="ov-page-buttons">
-          <button type="button" class="ov-plain" @click=${leave}>${words.cancel}</button>
-          <button type="button" id="crtConfCreate" class="ov-primary" @click=${() => void create()}>${ovService.Lang(693)}</button>
+          <button type="button" class="ov-plain" @click=${leave}>${text("cancel")}</button>
+          <button type="button" id="crtConfCreate" class="ov-primary" @click=${() => void create()}>${text("create")}</button>
         </div>`,
     });
   }
@@ -313,7 +311,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
     };
     return html`<div class="ov-item" @dblclick=${({ target }: Event) => (target as Element).closest("button") || remove()}>
       ${personItem({ UIN, name, line: about(UIN, email) })}
-      ${toolButton({ icon: "trash-o", label: words.delete, run: remove })}
+      ${toolButton({ icon: "trash-o", label: text("delete"), run: remove })}
     </div>`;
   }
 

@@ -1,16 +1,16 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { openOrOffer } from "../../service/userAttention.ts";
+import { text } from "../../ui/texts.ts";
 
 /** Opens the notice board when there is a new notice. If the user is writing elsewhere, it is only offered. */
 export function openBoardOnUpdate(root: RootScope, hasBoard: () => boolean): void {
   root.$on("receiveBBS", () => {
     if (!hasBoard()) return;
     const { EventsPopupOnNewBBS, EventsTrayBBSMsg } = ovConst.ClientSettings;
-    const title = ovService.Lang({ id: 1412, from: "admin" });
+    const title = text("board.new");
     if (Number(EventsTrayBBSMsg) && !ovConst.isWindowFocused) tellHost(CMD.ce_show_notify, " ", title, "BBS", false);
     if (Number(EventsPopupOnNewBBS)) tellHost(CMD.ce_show_on_top);
     root.$broadcast("playSound", ["BBS"]);

@@ -199,7 +199,7 @@ export function conferenceContent(root: RootScope, rows: DialogRows): (item: Con
 
 function speaker(root: RootScope, uin: number): Content {
   if (uin <= 0) return nothing;
-  if (ovService.IM(uin)) return ovService.Lang(670);
+  if (ovService.IM(uin)) return text("dialogs.you");
   const name = root.getDisplayName(uin);
   return name ? `${name}: ` : nothing;
 }
@@ -211,7 +211,7 @@ export function privateContent(item: PrivateItem): TemplateResult {
   return itemContent({
     picture: html`<span class=${isOffline ? "ov-away" : ""}>${personPicture(UIN, name, onlineState)}</span>`,
     title: html`${isWebVisitor(Name) ? html`<b class="ov-web-mark">W</b> ` : nothing}${name}`,
-    line: html`${ovService.IM(Speaker) ? ovService.Lang(670) : nothing}${previewText(MsgType, MsgCut)}`,
+    line: html`${ovService.IM(Speaker) ? text("dialogs.you") : nothing}${previewText(MsgType, MsgCut)}`,
     time: writtenTime(item),
     count: Badge,
   });
@@ -219,7 +219,7 @@ export function privateContent(item: PrivateItem): TemplateResult {
 
 function tooltip(item: DialogItem): string {
   if ("UID" in item) return item.Name;
-  const offline = item.onlineState === ovConst.states.offline ? `, ${ovService.Lang(29)}` : "";
+  const offline = item.onlineState === ovConst.states.offline ? `, ${text("state.offline")}` : "";
   return `${nameWithoutMark(item.Name)}, UIN: ${item.UIN}${offline}`;
 }
 

@@ -5,6 +5,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { isDialogShown, isReadingNewest, isUserPresent } from "../../service/userAttention.ts";
 import { registerView } from "../../service/views.ts";
 import { scheduleDraw, scheduleIdleDraw } from "../../ui/scheduleDraw.ts";
+import { text } from "../../ui/texts.ts";
 import { openPersonMenu } from "../main/personMenu.ts";
 import { canOpen, viewButtons } from "../openView.ts";
 import { openBoardOnUpdate } from "./board.ts";
@@ -122,7 +123,7 @@ export function dialogsController(root: RootScope): void {
     openMenu({ UIN, Name }, menuPlace) {
       const close = () => void root.$broadcast("removeDialogFromList", [UIN]);
       openPersonMenu({ uin: UIN, name: Name, inDialog: true }, menuPlace, {
-        last: [{ label: ovService.Lang(552), icon: "sign-out", run: close }],
+        last: [{ label: text("dialogs.close"), icon: "sign-out", run: close }],
       });
     },
     isSeen: ({ UIN }) => isDialogShown(root, `UIN-${UIN}`),

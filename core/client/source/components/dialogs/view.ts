@@ -1,7 +1,6 @@
 import "@vaadin/tabs";
 import { html, nothing, render, type TemplateResult } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { FrameName } from "../../service/views.ts";
 import { badge, emptyState, icon, loadingState, toolButton } from "../../ui/elements.ts";
 import type { MenuPlace } from "../../ui/overlays.ts";
@@ -65,14 +64,14 @@ export function dialogLists(root: RootScope, rows: DialogRows, actions: PanelAct
   return {
     conferences: new DialogList<ConferenceItem>({
       id: "channelsListDialogs",
-      label: ovService.Lang(24),
+      label: text("dialogs.conferences"),
       content: conferenceContent(root, rows),
       open: actions.open,
     }),
     privates: new DialogList<PrivateItem>({
       ...actions,
       id: "dialogsListDialogs",
-      label: ovService.Lang(20),
+      label: text("dialogs.privates"),
       content: privateContent,
     }),
   };
@@ -87,8 +86,8 @@ export function drawPanel(host: HTMLElement, drawing: Drawing): void {
       ${state.pages.length ? pageGroup(drawing) : nothing}
       ${state.mode === "tabs" ? tabs(drawing) : groups(drawing)}
       <div id="updateBtnWrapper" ?hidden=${!state.updateAvailable}>
-        <button type="button" class="ov-update" title=${ovService.Lang(1118)} @click=${actions.update}>
-          ${icon("refresh")} ${ovService.Lang(1118)}
+        <button type="button" class="ov-update" title=${text("update.install")} @click=${actions.update}>
+          ${icon("refresh")} ${text("update.install")}
         </button>
       </div>
     </div>`,
@@ -121,7 +120,7 @@ function groups(drawing: Drawing): TemplateResult {
   const room = () => group()?.parentElement?.clientHeight ?? 0;
   return html`<div class="ov-groups">
     <section id="arcChannelsListDialogs" class="ov-group" ?data-open=${open.conf} style=${share(confRatio, lengths.conf)}>
-      ${groupHead(drawing, "conf", ovService.Lang(24), unread.conf, conferenceTools(drawing))}
+      ${groupHead(drawing, "conf", text("dialogs.conferences"), unread.conf, conferenceTools(drawing))}
       ${open.conf ? conferences(drawing) : nothing}
     </section>
     ${resizer({
@@ -133,7 +132,7 @@ function groups(drawing: Drawing): TemplateResult {
       resize: (height) => actions.resize(height, room()),
     })}
     <section id="arcDialogsListDialogs" class="ov-group" ?data-open=${open.priv} style=${share(1 - confRatio, lengths.priv)}>
-      ${groupHead(drawing, "priv", ovService.Lang(20), unread.priv)} ${open.priv ? privates(drawing) : nothing}
+      ${groupHead(drawing, "priv", text("dialogs.privates"), unread.priv)} ${open.priv ? privates(drawing) : nothing}
     </section>
   </div>`;
 }
@@ -169,8 +168,8 @@ function tabs(drawing: Drawing): TemplateResult {
         if (tab && tab !== state.tab) actions.showTab(tab);
       }}
     >
-      ${tab("tabChannelsDialogs", "users", ovService.Lang(24), unread.conf)}
-      ${tab("tabPrivatesDialogs", "user", ovService.Lang(20), unread.priv)}
+      ${tab("tabChannelsDialogs", "users", text("dialogs.conferences"), unread.conf)}
+      ${tab("tabPrivatesDialogs", "user", text("dialogs.privates"), unread.priv)}
     </vaadin-tabs>
     ${isChannels ? conferences(drawing) : privates(drawing)}
     ${isChannels && (state.canFind || state.canCreate) ? html`<footer class="ov-group-head">${conferenceTools(drawing)}</footer>` : nothing}`;
@@ -195,8 +194,8 @@ function privates({ state: { rows }, lists }: Drawing): TemplateResult {
 }
 
 function conferenceTools({ state, actions }: Drawing): TemplateResult {
-  return html`${toolButton({ id: "channelManager", icon: "search", label: ovService.Lang(687), run: actions.findConference, hidden: !state.canFind })}
-  ${toolButton({ id: "createChannel", icon: "plus", label: ovService.Lang(25), run: actions.createConference, hidden: !state.canCreate })}`;
+  return html`${toolButton({ id: "channelManager", icon: "search", label: text("conf.find"), run: actions.findConference, hidden: !state.canFind })}
+  ${toolButton({ id: "createChannel", icon: "plus", label: text("conf.create"), run: actions.createConference, hidden: !state.canCreate })}`;
 }
 
 /** Draws the pages that the user has a right to. */
@@ -205,10 +204,10 @@ function pageGroup(drawing: Drawing): TemplateResult {
   // Ignores the second click of a double click, since opening a page again may reload it.
   const open = (frame: FrameName) => (event: MouseEvent) => event.detail > 1 || actions.openPage(frame);
   return html`<section id="arcToolsListDialogs">
-    ${groupHead(drawing, "tool", ovService.Lang(541))}
+    ${groupHead(drawing, "tool", text("dialogs.tools"))}
     ${
       state.sizes.open.tool
-        ? html`<div id="toolsListDialogs" role="listbox" aria-label=${ovService.Lang(541)} @keydown=${rowKeys}>
+        ? html`<div id="toolsListDialogs" role="listbox" aria-label=${text("dialogs.tools")} @keydown=${rowKeys}>
             ${state.pages.map(
               ({ frame, icon: sign, label }, index) =>
                 html`<div

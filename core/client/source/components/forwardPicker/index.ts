@@ -14,7 +14,7 @@ import { toast } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { conferencePicture, personPicture } from "../../ui/person.ts";
 import { fitsName, searchKey } from "../../ui/searchKey.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import { whenPointerIdle } from "../../ui/userActivity.ts";
 import { userSearch } from "../search/findUsers.ts";
 import { mayForward, ownDialogs, type Target, targetsAmong } from "./targets.ts";
@@ -179,7 +179,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     if (draft && written.includes(draft.trim())) drafts.removeText(dialog, draft);
     const dialogs = targets.map(({ id }) => id);
     outbox.forward(dialog, index, dialogs, written, () => {
-      if (targets.length > 1) toast(ovService.myReplace(ovService.Lang(990), [targets.length], "%d"));
+      if (targets.length > 1) toast(ovService.myReplace(text("forward.done"), [targets.length], "%d"));
     });
   }
 
@@ -234,23 +234,23 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   }
 
   function draw(): void {
-    search.placeholder = ovService.Lang(988);
+    search.placeholder = text("forward.placeholder");
     search.accessibleName = search.placeholder;
-    list.element.ariaLabel = ovService.Lang(987);
-    comment.placeholder = ovService.Lang(989);
+    list.element.ariaLabel = text("forward.title");
+    comment.placeholder = text("forward.comment");
     list.draw();
     dialog?.draw({
-      title: ovService.Lang(987),
-      tools: toolButton({ icon: "times", label: words.close, run: close }),
+      title: text("forward.title"),
+      tools: toolButton({ icon: "times", label: text("close"), run: close }),
       body: html`<div
         class="ov-forward"
         @keydown=${(event: KeyboardEvent) => event.key === "Enter" && event.ctrlKey && !entered.has(searchedText) && send()}
       >
-        ${search} ${list.items.length ? list.element : isSearching() ? delayedLoadingState() : emptyState("search", ovService.Lang(696))} ${comment}
+        ${search} ${list.items.length ? list.element : isSearching() ? delayedLoadingState() : emptyState("search", text("people.noMatch"))} ${comment}
       </div>`,
       buttons: html`<span id="fwdMissed" class="ov-space ov-cut" role="status">${missed.size ? text("people.notSelected", [...missed].join(", ")) : ""}</span>
       <vaadin-button theme="primary" ?disabled=${!chosen.size} @click=${send}>
-        ${ovService.Lang(986)}${chosen.size > 1 ? ` (${chosen.size})` : ""}
+        ${text("message.forward")}${chosen.size > 1 ? ` (${chosen.size})` : ""}
       </vaadin-button>`,
     });
   }

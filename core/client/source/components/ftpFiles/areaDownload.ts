@@ -7,7 +7,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { Content } from "../../ui/elements.ts";
 import { toast } from "../../ui/overlays.ts";
-import { text as wording, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import { transferRow } from "../../ui/transferRow.ts";
 import type { FileArea } from "./fileArea.ts";
 
@@ -58,7 +58,7 @@ export class AreaDownload {
       isSaved = await this.#area.ask(() => askHost(CMD.ce_ftp_download, path, name, size));
     } catch (failure) {
       const { params: [reason] = [], message } = failure as Partial<HostRefusal>;
-      toast(wording("area.broken", String(reason ?? message)), "error");
+      toast(text("area.broken", String(reason ?? message)), "error");
     }
     this.isRunning = false;
     if (!isSaved) this.#download = undefined;
@@ -70,8 +70,8 @@ export class AreaDownload {
     if (!this.#download) return nothing;
     const { name, path, percent, done } = this.#download;
     const button = !this.isRunning
-      ? { icon: "folder-open-o", label: ovService.Lang(574), run: () => tellHost(CMD.ce_file_open_folder, path) }
-      : { icon: "times", label: words.cancel, run: () => tellHost(CMD.ce_ftp_abort) };
+      ? { icon: "folder-open-o", label: text("files.showInFolder"), run: () => tellHost(CMD.ce_file_open_folder, path) }
+      : { icon: "times", label: text("cancel"), run: () => tellHost(CMD.ce_ftp_abort) };
     return transferRow({ title: name, note: done, percent: this.isRunning ? percent : undefined, button });
   }
 }

@@ -113,7 +113,7 @@ export function createView(root: RootScope): View<"CommonFiles"> {
           </button>
           ${toolButton({
             icon: "external-link",
-            label: ovService.Lang(705),
+            label: text("area.fileManager"),
             run: ({ detail }) => detail < 2 && area.showOutside(row.section),
           })}
         </div>`,
@@ -127,9 +127,9 @@ export function createView(root: RootScope): View<"CommonFiles"> {
     const { currentDownloadFolder: downloads } = ovConst;
     const showDownloads = () => tellHost(CMD.ce_file_open_folder, downloads);
     return html`<div class="ov-area-head">
-      ${toolButton({ icon: "arrow-left", label: ovService.Lang(63), disabled: download.isRunning, run: back })}
+      ${toolButton({ icon: "arrow-left", label: text("back"), disabled: download.isRunning, run: back })}
       <span class="ov-cut" title=${path}>${path === "/" ? label : path.slice(path.lastIndexOf("/") + 1)}</span>
-      ${downloads ? toolButton({ icon: "folder-open-o", label: ovService.Lang(684), run: showDownloads }) : nothing}
+      ${downloads ? toolButton({ icon: "folder-open-o", label: text("area.showFolder"), run: showDownloads }) : nothing}
     </div>`;
   }
 

@@ -10,7 +10,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { toolButton } from "../../ui/elements.ts";
 import { closeMenu } from "../../ui/overlays.ts";
 import { resizer } from "../../ui/resizer.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import { periods } from "./periods.ts";
 
 const minHeight = 190;
@@ -35,7 +35,7 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
     if (opened) return;
     const frame = document.createElement("iframe");
     frame.id = "geoIframe";
-    frame.title = ovService.Lang(733);
+    frame.title = text("map.locate");
     const theme = document.body.classList.contains("dark") ? "dark" : "light";
     frame.src = `viewgeo.html#${new URLSearchParams({ theme, tiles: ovConst.ClientSettings.MapTiles })}`;
     const end = new AbortController();
@@ -43,11 +43,11 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
     opened = { dialog, frame, end };
     // Not rebuilt with each drawing: new items would take the focus from an open list.
     applications = [
-      { value: ALL, label: ovService.Lang(741) },
+      { value: ALL, label: text("map.allApplications") },
       { value: ANDROID, label: "Android" },
       { value: IOS, label: "iOS" },
     ];
-    periodChoices = periods.map(([label], index) => ({ value: String(index), label: ovService.Lang(label) }));
+    periodChoices = periods.map(([label], index) => ({ value: String(index), label: text(label) }));
     isEmpty = false;
     height ||= Math.max(minHeight, Math.round(innerHeight / 3));
     addEventListener("message", ({ source, data }) => source === frame.contentWindow && onMapMessage(data), { signal });
@@ -130,8 +130,8 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
         ${choice("geoTimeLine", text("map.period"), periodChoices, String(period), (value) => {
           period = Number(value);
         })}
-        ${toolButton({ icon: "refresh", label: ovService.Lang(734), run: refresh })}
-        ${toolButton({ icon: "times", label: words.close, run: close })}
+        ${toolButton({ icon: "refresh", label: text("refresh"), run: refresh })}
+        ${toolButton({ icon: "times", label: text("close"), run: close })}
       </div>
       ${resizer({
         id: "mapsResizer",

@@ -5,6 +5,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { dialogActions } from "../../service/contributionPoints.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { text } from "../../ui/texts.ts";
 
 /** Adds the map of a person's positions to the header of their dialog and to their card. */
 export function addGeoposition(root: RootScope, getDialog: () => OpenDialog | undefined): void {
@@ -18,7 +19,7 @@ export function addGeoposition(root: RootScope, getDialog: () => OpenDialog | un
     order: 1,
     icon: "map-marker",
     right,
-    label: () => ovService.Lang(733),
+    label: () => text("map.locate"),
     fits,
     run: open,
   });

@@ -1,4 +1,4 @@
-import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
+import type { TextKey } from "../../ui/texts.ts";
 
 /** Periods that the map offers, with the numbers of their texts. Each is counted back from the time of the request. */
 
@@ -18,11 +18,11 @@ function monthAgo(now: Date): Date {
 
 type Span = (now: Date) => [from: Date, to: Date];
 
-export const periods: [label: TextNumber, span: Span][] = [
-  [735, (now) => [new Date(now.getTime() - 15 * minute), now]],
-  [736, (now) => [midnight(now), now]],
-  [737, (now) => [midnight(now, 1), new Date(midnight(now).getTime() - 1)]],
-  [738, (now) => [new Date(now.getTime() - 3 * day), now]],
-  [739, (now) => [new Date(now.getTime() - 7 * day), now]],
-  [740, (now) => [monthAgo(now), now]],
+export const periods: [label: TextKey, span: Span][] = [
+  ["period.now", (now) => [new Date(now.getTime() - 15 * minute), now]],
+  ["period.today", (now) => [midnight(now), now]],
+  ["period.yesterday", (now) => [midnight(now, 1), new Date(midnight(now).getTime() - 1)]],
+  ["period.threeDays", (now) => [new Date(now.getTime() - 3 * day), now]],
+  ["period.week", (now) => [new Date(now.getTime() - 7 * day), now]],
+  ["period.month", (now) => [monthAgo(now), now]],
 ];

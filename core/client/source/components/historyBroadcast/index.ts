@@ -16,6 +16,7 @@ import { drawFramePage } from "../../ui/framePage.ts";
 import { LongList } from "../../ui/longList.ts";
 import { personItem } from "../../ui/person.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
+import { text } from "../../ui/texts.ts";
 import { nameOrNumber } from "../../ui/unknownName.ts";
 import { whenPointerIdle } from "../../ui/userActivity.ts";
 
@@ -82,9 +83,9 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
             chosen, // a new element for each recipient starts at the top
             html`<div class="ov-sent-broadcasts">${chosen?.broadcasts.map((broadcast) => card(broadcast, chosen as Recipient))}</div>`,
           )}`
-      : emptyState("bullhorn", ovService.Lang(660));
+      : emptyState("bullhorn", text("notFound"));
     drawFramePage(container, {
-      title: ovService.Lang(665),
+      title: text("broadcast.history"),
       close: () => root.leavePage(),
       wide: true,
       body: html`${manager.strip.element}<div class="ov-notices">${isLoaded ? content : loadingState()}</div>`,
@@ -123,10 +124,10 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
             ${icon("file-o")} ${ovService.readableFileName(OriginalFileName)}
           </button>
           <span class="ov-item-time">${ovService.formatFileSize(Size)}</span>
-          ${toolButton({ icon: "download", label: ovService.Lang(573), run: () => manager.downloadUrl(address(), file) })}
+          ${toolButton({ icon: "download", label: text("download"), run: () => manager.downloadUrl(address(), file) })}
           ${toolButton({
             icon: "folder-open-o",
-            label: ovService.Lang(574),
+            label: text("files.showInFolder"),
             run: () => void showInFolder(Hash, UIN),
           })}
         </div>`;

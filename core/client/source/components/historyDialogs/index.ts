@@ -57,7 +57,7 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
     });
     render(
       html`<div class="ov-panel">
-        ${field}${list.items.length ? list.element : emptyState("history", filterText ? ovService.Lang(660) : text("dialogs.noHistory"))}
+        ${field}${list.items.length ? list.element : emptyState("history", filterText ? text("notFound") : text("dialogs.noHistory"))}
       </div>`,
       container,
     );

@@ -9,6 +9,7 @@ import { emptyState, icon } from "../../ui/elements.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { personPicture } from "../../ui/person.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
+import { text } from "../../ui/texts.ts";
 import { clickInMessages } from "../chatFrame/chatClicks.ts";
 import { ContextPane, contextHint, type Hit } from "./contextPane.ts";
 import type { SearchScope } from "./scope.ts";
@@ -100,7 +101,7 @@ export function createView(root: RootScope): View<"HistorySearch"> {
     clearTimeout(failed.timeout);
     isLoading = false;
     nextCursor = "";
-    problem = `${ovService.Lang(958)}${reason ? `: ${reason}` : ""}`;
+    problem = `${text("historySearch.failed")}${reason ? `: ${reason}` : ""}`;
     draw();
   }
 
@@ -111,7 +112,7 @@ export function createView(root: RootScope): View<"HistorySearch"> {
       close: () => root.leavePage(),
       wide: true,
       body: html`<div class="ov-history-search">
-        <div class="ov-hits" role="listbox" aria-label=${ovService.Lang(955)} @keydown=${rowKeys} @scroll=${scrolled}>
+        <div class="ov-hits" role="listbox" aria-label=${text("historySearch.title")} @keydown=${rowKeys} @scroll=${scrolled}>
           ${hits.map(row)} ${status()}
         </div>
         ${chosen ? context.element : html`<div class="ov-history-context">${emptyState("history", contextHint())}</div>`}
@@ -121,8 +122,8 @@ export function createView(root: RootScope): View<"HistorySearch"> {
 
   function status(): TemplateResult | string | typeof nothing {
     if (problem) return html`<p role="alert">${problem}</p>`;
-    if (isLoading) return html`<p>${ovService.Lang(959)}</p>`;
-    return request && !hits.length ? html`<p>${ovService.Lang(957)}</p>` : nothing;
+    if (isLoading) return html`<p>${text("historySearch.loading")}</p>`;
+    return request && !hits.length ? html`<p>${text("historySearch.nothing")}</p>` : nothing;
   }
 
   function scrolled({ currentTarget }: Event): void {
@@ -180,7 +181,7 @@ export function createView(root: RootScope): View<"HistorySearch"> {
       clear();
       context.enter(params);
       input.value = "";
-      input.placeholder = ovService.Lang(956);
+      input.placeholder = text("historySearch.placeholder");
       input.ariaLabel = input.placeholder;
       draw();
       input.focus();

@@ -1,8 +1,8 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { dialogActions } from "../../service/contributionPoints.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { text } from "../../ui/texts.ts";
 
 /** The dialog whose history is searched, in the server's terms. */
 export interface SearchScope {
@@ -32,7 +32,7 @@ export function addHistorySearch(root: RootScope): void {
     order: 0,
     icon: "search",
     key: { key: ovConst.keyCodes.f, ctrlKey: true, shiftKey: true },
-    label: () => ovService.Lang(955),
+    label: () => text("historySearch.title"),
     fits: ({ isConference, number }) => isConference || number !== ovConst.VerlaUIN,
     run: (dialog) => void root.$broadcast("setChatViewAndTools", [{ frame: "HistorySearch", params: scopeOf(dialog) }]),
   });

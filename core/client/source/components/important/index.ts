@@ -2,7 +2,6 @@ import { html, type TemplateResult } from "lit";
 import { unsafeHTML } from "lit/directives/unsafe-html.js";
 import { ntfType } from "../../../modules/cmd/enums.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { NoticeRow } from "../../service/localTables.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
@@ -10,6 +9,7 @@ import { icon } from "../../ui/elements.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { escapeMarkup } from "../../ui/markup.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
+import { text } from "../../ui/texts.ts";
 import { templateNtf } from "./templateNtf.ts";
 
 const signs: Readonly<Record<number, string>> = {
@@ -35,11 +35,11 @@ export function createView(root: RootScope): View<"Important"> {
   function draw(): void {
     if (container?.hidden !== false) return;
     drawFramePage(container, {
-      title: html`${icon("star-o")} ${ovService.Lang(719)}`,
+      title: html`${icon("star-o")} ${text("important")}`,
       close: () => root.leavePage(),
       wide: true,
       body: html`<div class="ov-notices">
-        <div role="listbox" aria-label=${ovService.Lang(719)} @keydown=${rowKeys}>${notices.map(row)}</div>
+        <div role="listbox" aria-label=${text("important")} @keydown=${rowKeys}>${notices.map(row)}</div>
         <article>${chosen ? unsafeHTML(bodyOf(chosen, root)) : ""}</article>
       </div>`,
     });

@@ -8,7 +8,7 @@ import { session } from "../../service/session.ts";
 import { focusSoon } from "../../ui/focusSoon.ts";
 import { askConfirmation, askText, toast } from "../../ui/overlays.ts";
 import { scheduleDraw } from "../../ui/scheduleDraw.ts";
-import { words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import { isConfirmationOpen, isPageCovered } from "../../ui/unsolicited.ts";
 import { resetUserActivity } from "../../ui/userActivity.ts";
 import { repeatLogin } from "../main/keepAlive.ts";
@@ -196,7 +196,7 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
   }
 
   function refuse(): void {
-    toast(ovService.Lang(7), "error", ovConst.errMessageExpire);
+    toast(text("login.invalid"), "error", ovConst.errMessageExpire);
     draw();
   }
 
@@ -207,15 +207,15 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
   async function serverPassword(): Promise<string | undefined> {
     const server = manager().getServerInfoByID(ovConst.ServerInfo.ID ?? "");
     if (!server) {
-      if (await askConfirmation({ message: ovService.Lang(530), confirm: words.ok })) await actions.openServers();
+      if (await askConfirmation({ message: text("server.choose"), confirm: text("ok") })) await actions.openServers();
       return;
     }
     if (server.ServPass !== true) return server.ServPass || "";
     const typed = await askText({
-      label: ovService.Lang(3),
+      label: text("server.password"),
       secret: true,
-      confirm: words.ok,
-      cancel: words.cancel,
+      confirm: text("ok"),
+      cancel: text("cancel"),
     });
     if (typed === null) return;
     manager().addServerInfo({ ...server, ServPass: typed });

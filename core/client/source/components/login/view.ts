@@ -1,8 +1,7 @@
 import { html, nothing, render, type TemplateResult } from "lit";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { formRow, icon, toolButton } from "../../ui/elements.ts";
 import { checkbox, selectField, tabs, textField } from "../../ui/fields.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import type { ServerChoice } from "../serverManager/serverChoices.ts";
 
 /** Everything that the login screen shows. It is redrawn after each change. */
@@ -50,14 +49,14 @@ export function drawLogin(host: HTMLElement, state: LoginState, actions: LoginAc
       >
         <img class="ov-login-logo" src="modules/images/logo.svg" alt="" />
         <h1>Orvane</h1>
-        ${tabs([ovService.Lang(5), ovService.Lang(55)], registering ? 1 : 0, (index) =>
+        ${tabs([text("enter"), text("login.register")], registering ? 1 : 0, (index) =>
           actions.choosePage(index === 1 ? "register" : "enter"),
         )}
         <div class="ov-form">
           ${registering ? registerFields(state, actions) : enterFields(state, actions)}
           ${serverRow(state, actions)}
-          ${checkbox("rememberField", ovService.Lang(533), state.remember, (remember) => actions.change({ remember }))}
-          <button id="loginBtn" class="ov-primary">${words.ok}</button>
+          ${checkbox("rememberField", text("login.automatic"), state.remember, (remember) => actions.change({ remember }))}
+          <button id="loginBtn" class="ov-primary">${text("ok")}</button>
         </div>
       </form>
       <nav id="loginLang" class="ov-login-languages">
@@ -75,9 +74,9 @@ export function drawLogin(host: HTMLElement, state: LoginState, actions: LoginAc
 function enterFields(state: LoginState, actions: LoginActions): TemplateResult {
   // The help button is next to the login field, but the Tab key moves from the login to the password first.
   return html`<div class="ov-login-fields">
-    ${field("login", ovService.Lang(1), ovService.Lang(66), state, actions)}
-    ${state.help ? html`<p class="ov-login-help">${icon("info-circle")}<span>${stripTags(ovService.Lang(175))}</span></p>` : nothing}
-    ${field("password", ovService.Lang(2), ovService.Lang(66), state, actions)}
+    ${field("login", text("login.name"), text("login.empty"), state, actions)}
+    ${state.help ? html`<p class="ov-login-help">${icon("info-circle")}<span>${stripTags(text("login.help"))}</span></p>` : nothing}
+    ${field("password", text("password"), text("login.empty"), state, actions)}
     ${toolButton({
       icon: "question-circle-o",
       label: text("login.whatLogin"),
@@ -88,10 +87,10 @@ function enterFields(state: LoginState, actions: LoginActions): TemplateResult {
 }
 
 function registerFields(state: LoginState, actions: LoginActions): TemplateResult {
-  const notEmail = state.regEmail ? text("login.notEmail") : ovService.Lang(66);
-  return html`${field("regLogin", ovService.Lang(56), ovService.Lang(581), state, actions)}
-  ${field("regPassword", ovService.Lang(58), ovService.Lang(66), state, actions)}
-  ${field("regEmail", ovService.Lang(59), notEmail, state, actions)}`;
+  const notEmail = state.regEmail ? text("login.notEmail") : text("login.empty");
+  return html`${field("regLogin", text("register.name"), text("register.invalidName"), state, actions)}
+  ${field("regPassword", text("password"), text("login.empty"), state, actions)}
+  ${field("regEmail", text("register.email"), notEmail, state, actions)}`;
 }
 
 function serverRow({ servers, server }: LoginState, actions: LoginActions): TemplateResult {
@@ -103,9 +102,9 @@ function serverRow({ servers, server }: LoginState, actions: LoginActions): Temp
   }));
   return formRow(
     servers.length
-      ? selectField({ id, label: ovService.Lang(514), choices, value: server, choose: actions.chooseServer })
-      : html`<button type="button" id=${id} class="ov-select" @click=${actions.openServers}>${ovService.Lang(515)}</button>`,
-    toolButton({ icon: "cog", label: ovService.Lang(516), id: "toggleServerInfo", run: actions.openServers }),
+      ? selectField({ id, label: text("server.name"), choices, value: server, choose: actions.chooseServer })
+      : html`<button type="button" id=${id} class="ov-select" @click=${actions.openServers}>${text("server.noneFound")}</button>`,
+    toolButton({ icon: "cog", label: text("server.configure"), id: "toggleServerInfo", run: actions.openServers }),
   );
 }
 

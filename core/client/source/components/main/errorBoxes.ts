@@ -8,7 +8,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { isSessionOver } from "../../service/userAttention.ts";
 import { runAsResult } from "../../ui/keyboardFocus.ts";
 import { askConfirmation, toast } from "../../ui/overlays.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import { interfaceLock } from "./interfaceLock.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -58,10 +58,10 @@ export function errorBoxes(root: RootScope): void {
       restoring.textContent = message;
     }
     await askConfirmation({
-      ...(Number(code) >= 0 && { title: ovService.Lang(11, [code]), help: helpPage(code) }),
+      ...(Number(code) >= 0 && { title: text("error.title", code), help: helpPage(code) }),
       message: isConnectionLost ? html`${restoring}\n\n${unsafeHTML(ovConst.loadGif)}` : message,
       insist: isConnectionLost || isSessionOver(),
-      confirm: button ?? words.close,
+      confirm: button ?? text("close"),
       signal: closing.signal,
     });
     open.delete(closing);
@@ -74,8 +74,8 @@ export function errorBoxes(root: RootScope): void {
   root.$on("shortErrorMsg", (_event, [text]) => toast(text, "error", ovConst.errMessageExpire));
   root.$on("confirmExit", async (_event, [confirmed]) => {
     root.exitConfirmWindow = true;
-    const message = `${root.userStorage?.hasWriteFailed ? `${text("exit.unkept")} ` : ""}${ovService.Lang(603)}`;
-    const question = { message, confirm: ovService.Lang(43), cancel: ovService.Lang(44) };
+    const message = `${root.userStorage?.hasWriteFailed ? `${text("exit.unkept")} ` : ""}${text("exit.ask")}`;
+    const question = { message, confirm: text("yes"), cancel: text("no") };
     const leave = await runAsResult(() => askConfirmation({ ...question, danger: true }));
     root.exitConfirmWindow = false;
     if (leave) confirmed();

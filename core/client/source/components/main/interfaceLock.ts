@@ -3,10 +3,9 @@ import { html, nothing, render } from "lit";
 import { unsafeHTML } from "lit/directives/unsafe-html.js";
 import { serverTimeoutMs } from "../../../modules/cmd/serverTimeout.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { fadeOut } from "../../ui/pageWindow.ts";
-import { words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
@@ -49,11 +48,11 @@ export function interfaceLock(root: RootScope, isCovered: () => boolean): () => 
     };
     void import("../../ui/widgetKit.ts");
     lockWindow = document.createElement("vaadin-dialog");
-    Object.assign(lockWindow, { headerTitle: ovService.Lang(18), noCloseOnEsc: true, noCloseOnOutsideClick: true });
+    Object.assign(lockWindow, { headerTitle: text("loading"), noCloseOnEsc: true, noCloseOnOutsideClick: true });
     lockWindow.className = "ovWin ov-lock";
     lockWindow.width = "260px";
     const button = html`<div slot="footer">
-      <vaadin-button @click=${cancel}>${words.cancel}</vaadin-button>
+      <vaadin-button @click=${cancel}>${text("cancel")}</vaadin-button>
     </div>`;
     const content = (hasButton: boolean) => html`${unsafeHTML(ovConst.loadGif)}${hasButton ? button : nothing}`;
     render(content(canCancel), lockWindow);

@@ -8,6 +8,7 @@ import { isDuplicateRequest, sendReliably } from "../../service/reliableSend.ts"
 import { menuEntries } from "../../ui/contributions.ts";
 import { type MenuEntry, type MenuPlace, openMenu } from "../../ui/overlays.ts";
 import { isWebVisitor } from "../../ui/person.ts";
+import { text } from "../../ui/texts.ts";
 import { canOpenProfile } from "./userActions.ts";
 
 /** Opens the menu of a person. The caller's own entries appear above (`first`) and below (`last`) the common ones. */
@@ -27,7 +28,7 @@ export function addPersonActions(root: RootScope): void {
     group: "person",
     order: 1,
     icon: "comment-o",
-    label: () => ovService.Lang(685),
+    label: () => text("dialogs.open"),
     fits: ({ inDialog }) => !inDialog,
     run: ({ uin }) => void root.$broadcast("OpenPrivate", [uin]),
   });
@@ -36,7 +37,7 @@ export function addPersonActions(root: RootScope): void {
     group: "person",
     order: 2,
     icon: "user-o",
-    label: () => ovService.Lang(721),
+    label: () => text("person.profile"),
     fits: ({ uin }) => uin !== ovConst.VerlaUIN && canOpenProfile(root),
     run: ({ uin }) => root.userActions.openUserProfile(uin),
   });
@@ -46,7 +47,7 @@ export function addPersonActions(root: RootScope): void {
     order: 3,
     icon: "plus",
     right: CMD.RS.QAllowInvites,
-    label: () => ovService.Lang(714),
+    label: () => text("person.invite"),
     fits: ({ uin, name }) => uin !== ovConst.VerlaUIN && !isWebVisitor(name) && conferences(root).length > 0,
     choices: ({ uin }) =>
       conferences(root).map(({ Name, UID, userCount }) => ({

@@ -7,6 +7,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import type { FrameName, View } from "../../service/views.ts";
 import { icon } from "../../ui/elements.ts";
 import { focusOnNextTab } from "../../ui/nextTab.ts";
+import { text } from "../../ui/texts.ts";
 import { viewButtons } from "../openView.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -63,19 +64,19 @@ export function createView(root: RootScope): View<"MainMenu"> {
     const quit: Entry = {
       id: "menuQuit",
       icon: "power-off",
-      label: ovService.Lang(47),
+      label: text("exit"),
       isAllowed: ovService.checkRights(QAllowCloseProgram),
       run: () => void root.$broadcast("quitFromProgram"),
     };
     if (!mayChange) return [quit];
     const logOut = () => void root.$broadcast("logoutUser");
     return [
-      { id: "menuLogOut", icon: "user-circle-o", label: ovService.Lang(536), isAllowed: true, run: logOut },
+      { id: "menuLogOut", icon: "user-circle-o", label: text("login.changeUser"), isAllowed: true, run: logOut },
       quit,
     ];
   }
 
-  const menu = (): TemplateResult => html`<nav class="ov-main-menu" aria-label=${ovService.Lang(706)}>
+  const menu = (): TemplateResult => html`<nav class="ov-main-menu" aria-label=${text("menu")}>
     ${[...pages(), ...added()].map(button)}
     <span class="ov-main-menu-space"></span>
     ${exitEntries().map(button)}

@@ -36,8 +36,8 @@ export function addMediaConferences(root: RootScope): void {
   const { RS } = CMD;
   const { VOICE, VIDEO, WEBINAR } = ovConst.mediaConf;
   const kinds = [
-    { kind: VOICE, icon: "headphones", right: RS.QAllowCreateVoiceConf, label: () => ovService.Lang(754) },
-    { kind: VIDEO, icon: "video-camera", right: RS.QAllowCreateVideoConf, label: () => ovService.Lang(1003) },
+    { kind: VOICE, icon: "headphones", right: RS.QAllowCreateVoiceConf, label: () => text("mediaConf.voice") },
+    { kind: VIDEO, icon: "video-camera", right: RS.QAllowCreateVideoConf, label: () => text("mediaConf.video") },
     { kind: WEBINAR, icon: "television", right: RS.QAllowCreateWebinar, label: () => text("conf.webinar") },
   ];
   for (const { kind, ...entry } of kinds) {
@@ -71,7 +71,7 @@ export function addMediaConferences(root: RootScope): void {
         <span class="ov-space"></span>
         ${
           current === number
-            ? button("leaveMediaConf", ovService.Lang(757), RS.QAllowLeaveMediaConf, () =>
+            ? button("leaveMediaConf", text("mediaConf.leave"), RS.QAllowLeaveMediaConf, () =>
                 withConferences((unit) => unit.leave()),
               )
             : nothing
@@ -80,7 +80,7 @@ export function addMediaConferences(root: RootScope): void {
           current !== number && isFree
             ? button(
                 "joinMediaConf",
-                ovService.Lang(755),
+                text("mediaConf.join"),
                 RS.QAllowEnterMediaConf,
                 () => withConferences((unit) => void unit.join(number)),
                 "small primary",
@@ -91,7 +91,7 @@ export function addMediaConferences(root: RootScope): void {
           isMine
             ? button(
                 "closeMediaConf",
-                ovService.Lang(756),
+                text("close"),
                 RS.QAllowCloseMediaConf,
                 () => withConferences((unit) => unit.close(number)),
                 "small error",

@@ -19,6 +19,7 @@ import { dialogName } from "../../service/dialogIds.ts";
 import { isServerThere } from "../../service/isServerThere.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { toast } from "../../ui/overlays.ts";
+import { text } from "../../ui/texts.ts";
 import { kindOf, showConference } from "./confButtons.ts";
 import { showVoicePanel } from "./confPanel.ts";
 import { showMediaError } from "./failures.ts";
@@ -61,7 +62,7 @@ export function createConferences(root: RootScope) {
 
   async function start(uid: number, kind: number): Promise<void> {
     if (isBusy || starting || statusOf(uid).State) return;
-    if (ovMediaSession.current()) return toast(ovService.Lang(1128));
+    if (ovMediaSession.current()) return toast(text("call.busy"));
     isBusy = true;
     const isThere = await isServerThere(root);
     const microphone = kind === WEBINAR || !isThere ? undefined : await openMicrophone();
@@ -88,7 +89,7 @@ export function createConferences(root: RootScope) {
   async function join(uid: number, microphone?: MediaStream): Promise<void> {
     if (isBusy || ovMediaSession.current()) {
       stopTracks(microphone);
-      if (!isBusy) toast(ovService.Lang(1128));
+      if (!isBusy) toast(text("call.busy"));
       return;
     }
     // During a reconnect, the request would never reach the server.
@@ -101,7 +102,7 @@ export function createConferences(root: RootScope) {
       if (!(await isServerThere(root))) return stopTracks(microphone);
       if (await isElsewhere(uid)) {
         stopTracks(microphone);
-        return toast(ovService.Lang(1133));
+        return toast(text("mediaConf.otherDevice"));
       }
       const kind = kindOf(statusOf(uid));
       if (kind === WEBINAR) return void enterWebinar(uid);

@@ -69,13 +69,27 @@ export function showInvitation(
   answer: (isAccepted: boolean) => void,
   signal: AbortSignal,
 ): void {
-  const { Lang } = ovService;
   const about = { id: "webinarInvitation", uin: organizer, name: root.getDisplayName(organizer) };
   const buttons = [
-    { id: "acceptWebinarInvitation", icon: "microphone", label: Lang(913), kind: "accept", run: () => answer(true) },
-    { id: "declineWebinarInvitation", icon: "times", label: Lang(932), kind: "refuse", run: () => answer(false) },
+    {
+      id: "acceptWebinarInvitation",
+      icon: "microphone",
+      label: text("webinar.accept"),
+      kind: "accept",
+      run: () => answer(true),
+    },
+    {
+      id: "declineWebinarInvitation",
+      icon: "times",
+      label: text("webinar.decline"),
+      kind: "refuse",
+      run: () => answer(false),
+    },
   ] as const;
-  showCallCard({ ...about, heading: Lang(930), title: Lang(931), buttons: [...buttons] }, signal);
+  showCallCard(
+    { ...about, heading: text("webinar.invitation"), title: text("webinar.invited"), buttons: [...buttons] },
+    signal,
+  );
 }
 
 /**
@@ -123,16 +137,15 @@ function bar(control: WebinarControl) {
   const mayAsk = isLed && !me.isOrganizer && me.grant === "none" && !request;
   const button = (id: string, label: string, run: () => void) =>
     html`<vaadin-button id=${id} theme="small" @click=${run}>${label}</vaadin-button>`;
-  const { Lang } = ovService;
   return html`<b id="webinarStatusLabel" class="ov-cut">${status(control)}</b>
     ${requests(control, () => control.showRequests(), "webinarRequestsBtn")}
-    ${mayAsk ? button("webinarRequestVoiceBtn", Lang(900), () => control.ask("voice")) : nothing}
-    ${mayAsk ? button("webinarRequestMediaBtn", Lang(901), () => control.ask("media")) : nothing}
-    ${request ? button("webinarCancelRequestBtn", Lang(902), () => control.cancelRequest()) : nothing}
+    ${mayAsk ? button("webinarRequestVoiceBtn", text("webinar.askVoice"), () => control.ask("voice")) : nothing}
+    ${mayAsk ? button("webinarRequestMediaBtn", text("webinar.askMedia"), () => control.ask("media")) : nothing}
+    ${request ? button("webinarCancelRequestBtn", text("webinar.cancelRequest"), () => control.cancelRequest()) : nothing}
     ${isOnStage(control) ? toggles(control, true) : nothing}
     ${
       me.grant !== "none" && !me.isOrganizer
-        ? button("webinarReleaseBtn", Lang(903), () => control.releaseGrant())
+        ? button("webinarReleaseBtn", text("webinar.release"), () => control.releaseGrant())
         : nothing
     }`;
 }
@@ -140,7 +153,7 @@ function bar(control: WebinarControl) {
 /** Shows organizers the number of requests, as the list of participants may be closed. */
 function requests({ me, state }: WebinarControl, run: () => void, id?: string) {
   const badge = me.isOrganizer ? state.requests.length : 0;
-  return badge ? toolButton({ id, icon: "hand-paper-o", label: ovService.Lang(910), badge, run }) : nothing;
+  return badge ? toolButton({ id, icon: "hand-paper-o", label: text("webinar.requests"), badge, run }) : nothing;
 }
 
 /** Whether the user is allowed to speak, and maybe to present. */
@@ -149,7 +162,6 @@ const isOnStage = ({ me }: WebinarControl) => me.isOrganizer || me.grant !== "no
 /** Buttons for the microphone, the screen and the camera. Only those in the bar have IDs. */
 function toggles(control: WebinarControl, hasIds = false) {
   const { me } = control;
-  const { Lang } = ovService;
   const toggle = (
     id: string,
     icons: [on: string, off: string],
@@ -164,14 +176,17 @@ function toggles(control: WebinarControl, hasIds = false) {
     toggle(
       "webinarVoiceToggleBtn",
       ["microphone", "microphone-slash"],
-      [Lang(925), Lang(926)],
+      [text("call.mute"), text("call.unmute")],
       me.micState === "unmuted",
       () => void control.setMic(me.micState === "muted"),
     ),
     me.isOrganizer || me.grant === "media"
       ? [
-          present("webinarScreenToggleBtn", "screen", "desktop", [Lang(929), Lang(933)]),
-          present("webinarVideoToggleBtn", "camera", "video-camera", [Lang(927), Lang(928)]),
+          present("webinarScreenToggleBtn", "screen", "desktop", [text("webinar.screenOff"), text("webinar.screenOn")]),
+          present("webinarVideoToggleBtn", "camera", "video-camera", [
+            text("webinar.cameraOff"),
+            text("webinar.cameraOn"),
+          ]),
         ]
       : nothing,
   ];
@@ -179,10 +194,10 @@ function toggles(control: WebinarControl, hasIds = false) {
 
 function status({ me, state, request, isCutOff }: WebinarControl): string {
   if (isCutOff) return text("call.lost");
-  if (state.state === "no_organizer") return ovService.Lang(950);
-  if (me.grant === "voice") return ovService.Lang(me.micState === "unmuted" ? 905 : 906);
-  if (me.grant === "media") return ovService.Lang(907);
-  return ovService.Lang(request ? 908 : 904);
+  if (state.state === "no_organizer") return text("webinar.noOrganizer");
+  if (me.grant === "voice") return text(me.micState === "unmuted" ? "webinar.onAir" : "webinar.turnOnMicrophone");
+  if (me.grant === "media") return text("webinar.presenter");
+  return text(request ? "webinar.waiting" : "webinar.listener");
 }
 
 /** The presentation, with its controls. */

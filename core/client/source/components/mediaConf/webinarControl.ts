@@ -246,7 +246,7 @@ export class WebinarControl {
     const newest = next.requests[old.requests.length];
     if (this.me.isOrganizer && newest) {
       const name = root.getDisplayName(Number(newest.uin));
-      root.$broadcast("showNotifyMessage", [true, ovService.Lang(910), name, true, Number(next.confUID)]);
+      root.$broadcast("showNotifyMessage", [true, text("webinar.requests"), name, true, Number(next.confUID)]);
     }
     root.$broadcast("webinar_state_changed", [next]);
     changed();
@@ -284,7 +284,7 @@ export class WebinarControl {
     const from = Number(fromUIN);
     const { root, media, showInvitation } = this.#options;
     // The user may be listening from another program, and needs a notification.
-    root.$broadcast("showNotifyMessage", [true, ovService.Lang(931), root.getDisplayName(from), true, media.uid]);
+    root.$broadcast("showNotifyMessage", [true, text("webinar.invited"), root.getDisplayName(from), true, media.uid]);
     const answer = (isAccepted: boolean) => {
       if (isAccepted) this.act("webinar.invite.accept", { inviteId, acceptedCID: this.#cid });
       else this.act("webinar.invite.reject", { inviteId });

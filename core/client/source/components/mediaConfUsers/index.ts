@@ -17,7 +17,7 @@ import type { View } from "../../service/views.ts";
 import { emptyState, icon, toolButton } from "../../ui/elements.ts";
 import { personPicture } from "../../ui/person.ts";
 import { scheduleDraw, scheduleIdleDraw } from "../../ui/scheduleDraw.ts";
-import { text } from "../../ui/texts.ts";
+import { type TextKey, text } from "../../ui/texts.ts";
 import { nameOrNumber } from "../../ui/unknownName.ts";
 import { MemberList } from "../confUserList/memberList.ts";
 import { kindOf } from "../mediaConf/confButtons.ts";
@@ -51,7 +51,7 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
   let ownChanges: Partial<Member> = {};
   const people = new MemberList<Member>({
     root,
-    label: ovService.Lang(768),
+    label: text("mediaConf.participants"),
     ...{ fieldId: "filterMediaConfUsers", rowId: "mediaMember" },
     row,
     changed: () => draw(),
@@ -110,12 +110,12 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
     const requests = state && isLedByMe(state) ? state.requests : [];
     render(
       html`<div class="ov-panel">
-        <div class="ov-form-row ov-members-head"><span>${ovService.Lang(768)} (${people.size})</span></div>
+        <div class="ov-form-row ov-members-head"><span>${text("mediaConf.participants")} (${people.size})</span></div>
         ${people.field}
         ${
           requests.length
-            ? html`<section class="ov-requests" aria-label=${ovService.Lang(910)}>
-                <b>${ovService.Lang(910)}</b>${requests.map(requestRow)}
+            ? html`<section class="ov-requests" aria-label=${text("webinar.requests")}>
+                <b>${text("webinar.requests")}</b>${requests.map(requestRow)}
               </section>`
             : nothing
         }
@@ -126,19 +126,19 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
   });
 
   function requestRow({ requestId, uin, requestedGrant }: WebinarRequest): TemplateResult {
-    const approve = (granted: "voice" | "media", iconName: string, label: 913 | 940 | 941) =>
+    const approve = (granted: "voice" | "media", iconName: string, label: TextKey) =>
       toolButton({
         icon: iconName,
-        label: ovService.Lang(label),
+        label: text(label),
         run: act("webinar.request.approve", { requestId, granted, mediaSource: "unknown" }),
       });
     const isMedia = requestedGrant === "media";
     return html`<div class="ov-item ov-person-row" data-request=${uin}>
       <span class="ov-cut">${nameOf(Number(uin))}</span>
-      <span class="ov-member-role">${ovService.Lang(isMedia ? 911 : 912)}</span>
+      <span class="ov-member-role">${text(isMedia ? "webinar.video" : "webinar.voice")}</span>
       <span class="ov-space"></span>
-      ${isMedia ? [approve("media", "video-camera", 940), approve("voice", "microphone", 941)] : approve("voice", "check", 913)}
-      ${toolButton({ icon: "times", label: ovService.Lang(914), run: act("webinar.request.reject", { requestId }) })}
+      ${isMedia ? [approve("media", "video-camera", "webinar.acceptVideo"), approve("voice", "microphone", "webinar.acceptVoice")] : approve("voice", "check", "webinar.accept")}
+      ${toolButton({ icon: "times", label: text("webinar.reject"), run: act("webinar.request.reject", { requestId }) })}
     </div>`;
   }
 
@@ -166,16 +166,16 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
     const targetUIN = String(uin);
     if (!participant || participant.grant === "none") {
       return canManage
-        ? toolButton({ icon: "bullhorn", label: ovService.Lang(917), run: () => invite(targetUIN) })
+        ? toolButton({ icon: "bullhorn", label: text("webinar.invite"), run: () => invite(targetUIN) })
         : nothing;
     }
     const isOn = participant.micState === "unmuted";
-    return html`<span class="ov-member-role">${ovService.Lang(participant.grant === "media" ? 907 : 905)}</span>
+    return html`<span class="ov-member-role">${text(participant.grant === "media" ? "webinar.presenter" : "webinar.onAir")}</span>
       ${
         canManage && isOn
           ? toolButton({
               icon: "microphone",
-              label: ovService.Lang(916),
+              label: text("webinar.mute"),
               run: act("webinar.mic.forceMute", { targetUIN }),
             })
           : microphone(isOn)
@@ -184,7 +184,7 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
         canManage
           ? toolButton({
               icon: "times",
-              label: ovService.Lang(915),
+              label: text("webinar.revoke"),
               run: act("webinar.grant.revoke", { targetUIN, revoke: "all" }),
             })
           : nothing

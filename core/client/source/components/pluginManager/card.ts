@@ -1,12 +1,11 @@
-import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import "@vaadin/button";
 import "@vaadin/checkbox";
 import { html, nothing, type TemplateResult } from "lit";
 import { live } from "lit/directives/live.js";
 import type { PluginManagerRow } from "../../../modules/cmd/pluginRecords.ts";
 import { name as brief } from "../../../modules/ovtools/other/fields.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { icon } from "../../ui/elements.ts";
+import { type TextKey, text } from "../../ui/texts.ts";
 
 export interface CardActions {
   enable(row: PluginManagerRow, enabled: boolean): void;
@@ -17,14 +16,14 @@ export interface CardActions {
   remove(row: PluginManagerRow): void;
 }
 
-const stateTexts: Record<string, TextNumber | undefined> = {
-  blocked: 1089,
-  running: 1097,
-  active: 1098,
-  inactive: 1099,
-  disabled: 1100,
-  error: 1101,
-  unknown: 1102,
+const stateTexts: Record<string, TextKey | undefined> = {
+  blocked: "plugins.blocked",
+  running: "plugins.running",
+  active: "plugins.active",
+  inactive: "plugins.inactive",
+  disabled: "plugins.disabled",
+  error: "plugins.error",
+  unknown: "plugins.unknown",
 };
 const problemStates = ["blocked", "error"];
 
@@ -32,25 +31,25 @@ const problemStates = ["blocked", "error"];
 export function pluginCardView(row: PluginManagerRow, isBusy: boolean, actions: CardActions): TemplateResult {
   const name = brief(row.name);
   const { id, version, kind, iconDataUri, capabilities, enabled, keepAlive, hasSettings } = row;
-  const readsMessages = html`<span class="ov-plugin-badge reader">${icon("eye")} ${ovService.Lang(1144)}</span>`;
+  const readsMessages = html`<span class="ov-plugin-badge reader">${icon("eye")} ${text("plugins.readsMessages")}</span>`;
   const toggle = (
-    label: TextNumber,
+    label: TextKey,
     isOn: boolean,
     change: (isOn: boolean) => void,
     isDisabled = false,
   ) => html`<vaadin-checkbox
-    .label=${ovService.Lang(label)}
+    .label=${text(label)}
     .checked=${live(isOn)}
     .disabled=${isDisabled}
     .readonly=${isBusy}
     @change=${(event: Event) => change((event.target as HTMLInputElement).checked)}
   ></vaadin-checkbox>`;
-  const button = (label: TextNumber, run: () => void, isDisabled = false) => html`<vaadin-button
+  const button = (label: TextKey, run: () => void, isDisabled = false) => html`<vaadin-button
     theme="tertiary small"
     ?disabled=${isBusy || isDisabled}
     @click=${run}
   >
-    ${ovService.Lang(label)}
+    ${text(label)}
   </vaadin-button>`;
 
   return html`<article class="ov-plugin" id="plugin-${id}" aria-label=${name} aria-busy=${isBusy}>
@@ -62,11 +61,11 @@ export function pluginCardView(row: PluginManagerRow, isBusy: boolean, actions: 
     </header>
     ${problemLine(row)}
     <footer class="ov-plugin-foot">
-      ${toggle(1086, enabled, (isOn) => actions.enable(row, isOn))}
-      ${toggle(1087, keepAlive, (isOn) => actions.keepAlive(row, isOn), kind === "ui")}
+      ${toggle("plugins.enable", enabled, (isOn) => actions.enable(row, isOn))}
+      ${toggle("plugins.keepAlive", keepAlive, (isOn) => actions.keepAlive(row, isOn), kind === "ui")}
       <span class="ov-plugin-actions">
-      ${button(15, () => actions.settings(row), !hasSettings)} ${button(1088, () => actions.check(row))}
-      ${button(1103, () => actions.diagnose(row))} ${button(1085, () => actions.remove(row))}
+      ${button("settings.title", () => actions.settings(row), !hasSettings)} ${button("plugins.check", () => actions.check(row))}
+      ${button("plugins.diagnostics", () => actions.diagnose(row))} ${button("plugins.remove", () => actions.remove(row))}
       </span>
     </footer>
   </article>`;
@@ -77,7 +76,7 @@ function stateBadge({ health }: PluginManagerRow): TemplateResult {
   const known = stateTexts[state];
   const isProblem = problemStates.includes(state);
   return html`<span class="ov-plugin-badge ${known ? state : "unknown"}" title=${isProblem ? "" : reasonOf(health)}>
-    ${known ? ovService.Lang(known) : brief(state)}
+    ${known ? text(known) : brief(state)}
   </span>`;
 }
 
@@ -91,7 +90,7 @@ function problemLine({ health }: PluginManagerRow): TemplateResult | typeof noth
   const missing = Array.isArray(details?.missing) ? details.missing : [];
   const parts = [
     reasonOf(health),
-    missing.length ? `${ovService.Lang(1105)}: ${brief(missing.join(", "))}` : "",
+    missing.length ? `${text("plugins.missing")}: ${brief(missing.join(", "))}` : "",
     // The last output of a failed process, unless the plugin itself gives a hint.
     brief(details?.hint || lastOutput),
   ].filter(Boolean);

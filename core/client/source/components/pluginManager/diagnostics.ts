@@ -4,7 +4,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { icon, toolButton } from "../../ui/elements.ts";
 import { limitCombiningMarks } from "../../ui/markup.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 
 let shown: PageWindow | undefined;
 
@@ -15,11 +15,11 @@ export function showDiagnostics(report: PluginDiagnosticsReport): void {
   const window = new PageWindow({ id: "pluginDiagWindow", width: 640, leave: () => window.close() });
   shown = window;
   window.draw({
-    title: `${ovService.Lang(1103)}: ${report.id}`,
-    tools: toolButton({ icon: "times", label: words.close, run: () => window.close() }),
-    body: html`<textarea class="ov-plugin-report" readonly aria-label=${ovService.Lang(1103)}>${limitCombiningMarks(json)}</textarea>`,
+    title: `${text("plugins.diagnostics")}: ${report.id}`,
+    tools: toolButton({ icon: "times", label: text("close"), run: () => window.close() }),
+    body: html`<textarea class="ov-plugin-report" readonly aria-label=${text("plugins.diagnostics")}>${limitCombiningMarks(json)}</textarea>`,
     buttons: html`<vaadin-button theme="primary" @click=${() => void ovService.copyTextToClipboard(json)}>
-      ${icon("files-o")} ${ovService.Lang(1104)}
+      ${icon("files-o")} ${text("copy")}
     </vaadin-button>`,
   });
 }

@@ -12,7 +12,7 @@ import { trusted } from "../../ui/markup.ts";
 import { askConfirmation, toast } from "../../ui/overlays.ts";
 import { repeat } from "../../ui/repeat.ts";
 import { scheduleDraw } from "../../ui/scheduleDraw.ts";
-import { text, words } from "../../ui/texts.ts";
+import { type TextKey, text } from "../../ui/texts.ts";
 import { type CardActions, pluginCardView } from "./card.ts";
 import { showDiagnostics } from "./diagnostics.ts";
 
@@ -36,17 +36,17 @@ export function createView(root: RootScope): View<"PluginManager"> {
       ?disabled=${busy.has("")}
       @click=${() => runAction("", installPlugin)}
     >
-      ${icon("plus")} ${ovService.Lang(1084)}
+      ${icon("plus")} ${text("plugins.install")}
     </vaadin-button>`;
     const power = html`<span class="ov-plugins-power">${text("plugins.power")}</span>`;
     const close = toolButton({
       icon: "times",
-      label: words.close,
+      label: text("close"),
       run: () => root.leavePage(),
     });
     render(
       html`<div class="ov-panel">
-        ${panelHead(ovService.Lang(1083), power, install, close)}
+        ${panelHead(text("plugins.title"), power, install, close)}
         <div class="ov-plugins">${content()}</div>
       </div>`,
       container,
@@ -56,7 +56,7 @@ export function createView(root: RootScope): View<"PluginManager"> {
   function content() {
     if (failure) return emptyState("chain-broken", text("view.failed"), failure);
     if (!rows) return nothing;
-    if (!rows.length) return emptyState("plug", ovService.Lang(1096));
+    if (!rows.length) return emptyState("plug", text("plugins.none"));
     return repeat(
       rows,
       ({ id }) => id,
@@ -98,7 +98,7 @@ export function createView(root: RootScope): View<"PluginManager"> {
     if (!row?.requiresReload) return;
     console.log(`[plugins] manager: ${row.id} requires client reload`);
     // Not awaited, so that the list is refreshed before the user answers.
-    void ovService.reloadClientDialog(question(1107, row));
+    void ovService.reloadClientDialog(question("plugins.askReload", row));
   }
 
   /** Changes the row at once, so that its checkbox stays as the user has set it until the list is refreshed. */
@@ -123,8 +123,8 @@ export function createView(root: RootScope): View<"PluginManager"> {
       }),
     async remove(row) {
       const { id } = row;
-      const answers = { confirm: ovService.Lang(1085), cancel: words.cancel, danger: true };
-      if (await askConfirmation({ message: question(1106, row), ...answers })) {
+      const answers = { confirm: text("plugins.remove"), cancel: text("cancel"), danger: true };
+      if (await askConfirmation({ message: question("plugins.askRemove", row), ...answers })) {
         await runAction(id, () => askPluginHost("manager.remove", { id }));
       }
     },
@@ -150,5 +150,5 @@ export function createView(root: RootScope): View<"PluginManager"> {
  * Returns a question about a plugin. The name is inserted after the markup has been removed, as it may contain
  * anything.
  */
-const question = (number: 1106 | 1107, { id, name }: PluginManagerRow): string =>
-  ovService.myReplace(plainText(trusted(ovService.Lang(number))), [name || id]);
+const question = (key: TextKey, { id, name }: PluginManagerRow): string =>
+  ovService.myReplace(plainText(trusted(text(key))), [name || id]);

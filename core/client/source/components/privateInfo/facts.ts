@@ -1,57 +1,57 @@
 import { name as shortName } from "../../../modules/ovtools/other/fields.ts";
-import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { type TextKey, text } from "../../ui/texts.ts";
 
-/** Icon and label of each profile field. */
-const facts: Readonly<Record<string, readonly [icon: string, ...texts: (TextNumber | string)[]]>> = {
-  UIN: ["asterisk", "UIN"],
-  IGNORE: ["ban", 50],
-  ROLE: ["users", 73],
-  INTERNALNICKNAME: ["at", 57],
-  FIRSTNAME: ["user-o", 68],
-  MIDDLENAME: ["id-card-o", 69],
-  LASTNAME: ["vcard-o", 70],
-  EMAIL: ["envelope-o", 72],
-  IP_ADDRESS: ["globe", 115],
-  LOCAL_IP_ADDRESS: ["plug", 1108],
-  MAC_ADDRESS: ["barcode", 114],
-  COMPUTER_NET_NAME: ["desktop", 116],
-  UINHARDWAREID: ["microchip", "HardwareID"],
-  USERDOMAINNAME: ["server", 1109],
-  CLIENTVERSION: ["comments", 1110],
-  LASTACCESS: ["sign-in", 113],
-  REGISTERED: ["calendar-plus-o", 1111],
-  HOME_BIRTHDAY: ["birthday-cake", 149],
-  HOME_BIRTHDAY_WITHOUT_YEAR: ["birthday-cake", 149],
-  HOME_MARITALSTATUS: ["heart-o", 150],
-  HOME_PHONE: ["phone-square", 1112],
-  HOME_CELLULAR: ["mobile", 161],
-  HOME_FAX: ["print", 1113],
-  HOME_STREETADDRESS: ["home", 162, 163],
-  HOME_CITY: ["map-marker", 162, 164],
-  HOME_STATE: ["map-o", 162, 165],
-  HOME_ZIP: ["inbox", 162, 166],
-  HOME_COUNTRY: ["flag-o", 162, 167],
-  HOME_WWW: ["link", 168],
-  WORK_COMPANYNAME: ["building-o", 126],
-  WORK_POSITION: ["briefcase", 124],
-  WORK_DIVDEPT: ["sitemap", 123],
-  WORK_OFFICE: ["suitcase", 122],
-  WORK_PHONE: ["phone", 1114],
-  WORK_FAX: ["fax", 1115],
-  WORK_PAGER: ["tty", 119],
-  WORK_STREETADDRESS: ["map-signs", 1116, 163],
-  WORK_CITY: ["map-pin", 1116, 164],
-  WORK_STATE: ["map", 1116, 165],
-  WORK_ZIP: ["envelope-open-o", 1116, 166],
-  WORK_COUNTRY: ["flag", 1116, 167],
-  WORK_WWW: ["external-link", 1117],
+/** Icon and label of each profile field. Functions return what is the same in every language. */
+const facts: Readonly<Record<string, readonly [icon: string, ...texts: (TextKey | (() => string))[]]>> = {
+  UIN: ["asterisk", () => "UIN"],
+  IGNORE: ["ban", "person.ignored"],
+  ROLE: ["users", "profile.role"],
+  INTERNALNICKNAME: ["at", "profile.nick"],
+  FIRSTNAME: ["user-o", "profile.firstName"],
+  MIDDLENAME: ["id-card-o", "profile.middleName"],
+  LASTNAME: ["vcard-o", "profile.lastName"],
+  EMAIL: ["envelope-o", "profile.email"],
+  IP_ADDRESS: ["globe", "profile.ipAddress"],
+  LOCAL_IP_ADDRESS: ["plug", "profile.localAddresses"],
+  MAC_ADDRESS: ["barcode", "profile.macAddress"],
+  COMPUTER_NET_NAME: ["desktop", "profile.computer"],
+  UINHARDWAREID: ["microchip", () => "HardwareID"],
+  USERDOMAINNAME: ["server", "profile.domain"],
+  CLIENTVERSION: ["comments", "profile.client"],
+  LASTACCESS: ["sign-in", "profile.lastAccess"],
+  REGISTERED: ["calendar-plus-o", "profile.registered"],
+  HOME_BIRTHDAY: ["birthday-cake", "profile.birthday"],
+  HOME_BIRTHDAY_WITHOUT_YEAR: ["birthday-cake", "profile.birthday"],
+  HOME_MARITALSTATUS: ["heart-o", "profile.maritalStatus"],
+  HOME_PHONE: ["phone-square", "profile.homePhone"],
+  HOME_CELLULAR: ["mobile", "profile.mobile"],
+  HOME_FAX: ["print", "profile.homeFax"],
+  HOME_STREETADDRESS: ["home", "profile.homeAddress", "profile.street"],
+  HOME_CITY: ["map-marker", "profile.homeAddress", "profile.city"],
+  HOME_STATE: ["map-o", "profile.homeAddress", "profile.region"],
+  HOME_ZIP: ["inbox", "profile.homeAddress", "profile.zip"],
+  HOME_COUNTRY: ["flag-o", "profile.homeAddress", "profile.country"],
+  HOME_WWW: ["link", "profile.personalWebsite"],
+  WORK_COMPANYNAME: ["building-o", "profile.company"],
+  WORK_POSITION: ["briefcase", "profile.position"],
+  WORK_DIVDEPT: ["sitemap", "profile.department"],
+  WORK_OFFICE: ["suitcase", "profile.office"],
+  WORK_PHONE: ["phone", "profile.workPhone"],
+  WORK_FAX: ["fax", "profile.workFax"],
+  WORK_PAGER: ["tty", "profile.pager"],
+  WORK_STREETADDRESS: ["map-signs", "profile.workAddress", "profile.street"],
+  WORK_CITY: ["map-pin", "profile.workAddress", "profile.city"],
+  WORK_STATE: ["map", "profile.workAddress", "profile.region"],
+  WORK_ZIP: ["envelope-open-o", "profile.workAddress", "profile.zip"],
+  WORK_COUNTRY: ["flag", "profile.workAddress", "profile.country"],
+  WORK_WWW: ["external-link", "profile.workWebsite"],
 };
 
 /** Returns the icon and tooltip of a profile field. The server may send fields that aren't listed here. */
 export function signOf(name: string): { icon: string; label: string } {
-  const [icon, ...texts] = facts[name] ?? ["info-circle", name];
-  const label = texts.map((part) => (typeof part === "number" ? ovService.Lang(part) : part).trim().replace(/:$/, ""));
+  const [icon, ...texts] = facts[name] ?? ["info-circle", () => name];
+  const label = texts.map((part) => (typeof part === "string" ? text(part) : part()).trim().replace(/:$/, ""));
   return { icon, label: label.join(": ") };
 }
 

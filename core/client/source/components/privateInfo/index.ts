@@ -149,13 +149,13 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
           ${icon({ 1: "male", 2: "female" }[Number(profile?.SEX)] ?? "user-o")} ${name}
         </button>
         <span class="ov-person-state">
-          ${typingTimer ? html`${icon("pencil")} ${ovService.Lang(49)}` : ovService.getMyStatusTxt(state)}
+          ${typingTimer ? html`${icon("pencil")} ${text("person.typing")}` : ovService.getMyStatusTxt(state)}
         </span>
       </header>
       ${
         isGuest
           ? nothing
-          : tabs([ovService.Lang(538), ovService.Lang(537)], tab, (next) => {
+          : tabs([text("person.actions"), text("person.facts")], tab, (next) => {
               tab = next;
               draw();
             })
@@ -177,15 +177,15 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
     const time = ahead !== undefined && ovService.formatDate(new Date(Date.now() + ahead), "hh:nn:ss");
     const app = active?.AppName.includes(".") ? active.AppName.replace(/\.[^.]*$/, "") : "";
     return html`<ul class="ov-facts">
-      ${fact("UIN", uin)} ${profile ? facts : nothing} ${isIgnored ? fact("IGNORE", ovService.Lang(50)) : nothing}
+      ${fact("UIN", uin)} ${profile ? facts : nothing} ${isIgnored ? fact("IGNORE", text("person.ignored")) : nothing}
       ${time ? html`<li id="userCurrentTime-${uin}" title=${text("person.time")}>${icon("clock-o fa-fw")}<span>${time}</span></li>` : nothing}
       ${
         ovService.checkRights(RS.QAllowViewRemoteUserActiveProcess)
           ? html`<li id="userActiveProcess-${uin}" title=${text("person.activeWindow")}>
               <button
                 type="button"
-                title=${ovService.Lang(734)}
-                aria-label=${ovService.Lang(734)}
+                title=${text("refresh")}
+                aria-label=${text("refresh")}
                 @click=${({ currentTarget }: Event) => {
                   const sign = (currentTarget as Element).firstElementChild;
                   if (sign) root.userActions.refreshUserProcess(sign);
@@ -201,7 +201,7 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
         ovService.checkRights(RS.QAllowViewUserGeoPosition)
           ? html`<li>
               ${icon("map-marker fa-fw")}<button type="button" class="ov-link" @click=${() => root.userActions.showUserGeolocation()}>
-                ${ovService.Lang(733)}
+                ${text("map.locate")}
               </button>
             </li>`
           : nothing
@@ -218,19 +218,19 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
     const may = (right: number, entry: () => Content) => (ovService.checkRights(right) ? entry() : nothing);
     return html`<div class="ov-person-actions">
       ${may(RS.QFilesSend, () =>
-        button("btnSendFiles", "files-o", ovService.Lang(582), () => void root.$broadcast("sendFilesToUser", [uin])),
+        button("btnSendFiles", "files-o", text("files.send"), () => void root.$broadcast("sendFilesToUser", [uin])),
       )}
       ${may(RS.QAllowRedirectDialogs, () =>
-        button("btnRedirect", "random", ovService.Lang(618), () => redirectPartner(root, uin)),
+        button("btnRedirect", "random", text("person.redirect"), () => redirectPartner(root, uin)),
       )}
       ${may(RS.QEnableWakeUpBeep, () => {
-        const label = `${ovService.Lang(708)}${secondsToSignal ? ` (${secondsToSignal})` : ""}`;
+        const label = `${text("person.signal")}${secondsToSignal ? ` (${secondsToSignal})` : ""}`;
         return button("btnSendSignal", "bell-o", label, () => sendSignal(uin), secondsToSignal > 0);
       })}
-      ${switchField("autoReceive", ovService.Lang(602), autoReceive, (on) => setOption(uin, "autoReceive", on))}
-      ${switchField("notifyOnline", ovService.Lang(704), notifyOnline, (on) => setOption(uin, "notifyOnline", on))}
+      ${switchField("autoReceive", text("files.autoAccept"), autoReceive, (on) => setOption(uin, "autoReceive", on))}
+      ${switchField("notifyOnline", text("person.notifyOnline"), notifyOnline, (on) => setOption(uin, "notifyOnline", on))}
       <span class="ov-space"></span>
-      ${button("btnCloseDialog", "sign-out", ovService.Lang(552), () => void root.$broadcast("removeDialogFromList", [uin]))}
+      ${button("btnCloseDialog", "sign-out", text("dialogs.close"), () => void root.$broadcast("removeDialogFromList", [uin]))}
     </div>`;
   }
 

@@ -10,7 +10,7 @@ import { PageWindow } from "../../ui/pageWindow.ts";
 import { nameWithoutMark, personPicture } from "../../ui/person.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
 import { findNamed, searchKey } from "../../ui/searchKey.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 
 interface Candidate {
   UIN: number;
@@ -69,12 +69,12 @@ export function redirectPartner(root: RootScope, uin: number): void {
     list.items = (people ?? []).filter(({ name, UIN }) => searchKey(`${name} ${UIN}`).includes(filterText));
     box.draw({
       // Named, because the user may open another dialog meanwhile.
-      title: `${ovService.Lang(618)}: ${nameWithoutMark(root.getDisplayName(uin))}`,
+      title: `${text("person.redirect")}: ${nameWithoutMark(root.getDisplayName(uin))}`,
       body: html`${field}
         <div class="ov-short-list">
           ${list.items.length ? list.element : people ? emptyState("search", text("contacts.notFound")) : loadingState()}
         </div>`,
-      buttons: html`<vaadin-button @click=${close}>${words.cancel}</vaadin-button>`,
+      buttons: html`<vaadin-button @click=${close}>${text("cancel")}</vaadin-button>`,
     });
   };
   draw();

@@ -5,14 +5,13 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { drawQR } from "../../../modules/ovtools/ovRenderer/codes.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { WindowView } from "../../service/views.ts";
 import { toolButton } from "../../ui/elements.ts";
 import { awaitResult, endResultWait } from "../../ui/keyboardFocus.ts";
 import { askText } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 
 /** The phone's client is registered for this URL. */
 const phoneAddress = "orvane://login";
@@ -21,11 +20,11 @@ const phoneAddress = "orvane://login";
 export function createWindow(root: RootScope): WindowView<"QrCode"> {
   async function open(): Promise<void> {
     const password = await askText({
-      title: ovService.Lang(718),
-      label: ovService.Lang(753),
+      title: text("qrCode.title"),
+      label: text("profile.yourPassword"),
       secret: true,
-      confirm: words.ok,
-      cancel: words.cancel,
+      confirm: text("ok"),
+      cancel: text("cancel"),
     });
     if (!password) return;
     awaitResult();
@@ -62,11 +61,11 @@ function login(Pwd: string) {
 function show(code: string): void {
   const close = () => box.close();
   const box = new PageWindow({ id: "__qr_code_mobile__", width: 360, leave: close });
-  const picture = drawQR(code, ovService.Lang(718)).text;
+  const picture = drawQR(code, text("qrCode.title")).text;
   box.draw({
-    title: ovService.Lang(718),
-    tools: toolButton({ icon: "times", label: words.close, run: close }),
+    title: text("qrCode.title"),
+    tools: toolButton({ icon: "times", label: text("close"), run: close }),
     body: html`<div class="ov-phone-code">${unsafeHTML(picture)}</div>`,
-    buttons: html`<vaadin-button theme="primary" autofocus @click=${close}>${words.close}</vaadin-button>`,
+    buttons: html`<vaadin-button theme="primary" autofocus @click=${close}>${text("close")}</vaadin-button>`,
   });
 }

@@ -6,7 +6,7 @@ import type { Incoming } from "../../service/directFiles/ovDirectReceive.ts";
 import type { View } from "../../service/views.ts";
 import { type Content, emptyState, icon } from "../../ui/elements.ts";
 import { scheduleDraw, scheduleIdleDraw } from "../../ui/scheduleDraw.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import { transferRow } from "../../ui/transferRow.ts";
 
 const readableName = (path: string): string => ovService.readableFileName(path);
@@ -42,12 +42,12 @@ export function createView(root: RootScope): View<"ReceiveFiles"> {
             (file) =>
               html`<li><span class="ov-cut">${readableName(file.path)}</span><small>${ovService.formatFileSize(file.size)}</small></li>`,
           )}
-        ${files.length > maxShownFiles ? html`<li>${ovService.Lang(598, files.length - maxShownFiles)}</li>` : ""}
+        ${files.length > maxShownFiles ? html`<li>${text("files.more", files.length - maxShownFiles)}</li>` : ""}
       </ul>
       <button
         type="button"
         class="ov-offer-folder"
-        title=${ovService.Lang(596)}
+        title=${text("files.changeFolder")}
         ?disabled=${isAccepted}
         @click=${() => directReceive.chooseFolder(uin)}
       >
@@ -59,8 +59,8 @@ export function createView(root: RootScope): View<"ReceiveFiles"> {
 
   function answers(offer: Incoming): Content {
     return html`<div class="ov-offer-answers">
-      <vaadin-button theme="primary" @click=${() => accept(offer)}>${ovService.Lang(592)}</vaadin-button>
-      <vaadin-button @click=${() => directReceive.refuse(offer.uin)}>${words.cancel}</vaadin-button>
+      <vaadin-button theme="primary" @click=${() => accept(offer)}>${text("files.accept")}</vaadin-button>
+      <vaadin-button @click=${() => directReceive.refuse(offer.uin)}>${text("cancel")}</vaadin-button>
     </div>`;
   }
 
@@ -77,7 +77,7 @@ export function createView(root: RootScope): View<"ReceiveFiles"> {
       title: "",
       note: size && `${done} / ${size}`,
       percent,
-      button: { icon: "times", label: words.cancel, run: () => directReceive.refuse(uin) },
+      button: { icon: "times", label: text("cancel"), run: () => directReceive.refuse(uin) },
     });
   }
 

@@ -1,12 +1,12 @@
 import { html, render, type TemplateResult } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
 import { delayedLoadingState, emptyState } from "../../ui/elements.ts";
 import { endResultWait, isAwaiting } from "../../ui/keyboardFocus.ts";
 import { personItem } from "../../ui/person.ts";
 import { canBeRead } from "../../ui/searchKey.ts";
+import { text } from "../../ui/texts.ts";
 import { type FoundUser, userSearch } from "./findUsers.ts";
 
 const maxResults = 30;
@@ -32,8 +32,8 @@ export function createView(root: RootScope): View<"Search"> {
   function draw(): void {
     if (container?.hidden !== false) return;
     render(
-      html`<div class="ov-panel ov-rows" role="listbox" aria-label=${ovService.Lang(695)}>
-        ${found?.length ? found.map(row) : isOutdated ? delayedLoadingState() : found ? emptyState("search", ovService.Lang(660)) : ""}
+      html`<div class="ov-panel ov-rows" role="listbox" aria-label=${text("people.search")}>
+        ${found?.length ? found.map(row) : isOutdated ? delayedLoadingState() : found ? emptyState("search", text("notFound")) : ""}
       </div>`,
       container,
     );

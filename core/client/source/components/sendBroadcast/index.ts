@@ -15,7 +15,7 @@ import { emptyState, icon, toolButton } from "../../ui/elements.ts";
 import { checkbox, selectField } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { toast } from "../../ui/overlays.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import { filePreview, picturePreview, withOwnName } from "../chatFiles/previews.ts";
 import { type Attached, type BroadcastContent, createDelivery } from "./delivery.ts";
 import { loadPeople } from "./people.ts";
@@ -24,7 +24,7 @@ import { Recipients } from "./recipients.ts";
 const { RS, msgType } = CMD;
 const lastMinute = [23, 55] as const;
 /** Labels of the types, in the order of the server's numbers. */
-const kinds = [634, 635, 636] as const;
+const kinds = ["broadcast.plain", "broadcast.mustRead", "broadcast.mustReply"] as const;
 
 /** Sends a notice to many users at once: its text, type, expiry date and recipients. */
 export function createView(root: RootScope): View<"SendBroadcast"> {
@@ -98,7 +98,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     const area = event.currentTarget as HTMLTextAreaElement;
     const caption = event.clipboardData?.getData("text/plain") ?? "";
     const message = { field: area, before: area.value };
-    const wording = { title: ovService.Lang(641), confirm: words.ok };
+    const wording = { title: text("files.add"), confirm: text("ok") };
     const isPicture = pasted.length === 1 && first.type.startsWith("image/");
     const target = root.GetChatTypeID();
     const isConfirmed = isPicture
@@ -117,7 +117,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   function send(): void {
     const written = draft.text.trim();
     if (!written) {
-      toast(ovService.Lang(645), "error");
+      toast(text("broadcast.empty"), "error");
       return;
     }
     if (!recipients.chosen.size || delivery.isAwaited || !ovConst.LoggedIn) return;
@@ -140,13 +140,13 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     draft.removeSent(written);
     // Files that were attached since belong to the next broadcast.
     setFiles(files.filter(({ Hash }) => !sentFiles.some((file) => file.Hash === Hash)));
-    toast(ovService.Lang(642));
+    toast(text("broadcast.sent"));
   }
 
   function draw(): void {
     if (container?.hidden !== false) return;
     drawFramePage(container, {
-      title: html`${icon("bullhorn")} ${ovService.Lang(623)}`,
+      title: html`${icon("bullhorn")} ${text("broadcast.send")}`,
       close: () => root.leavePage(),
       wide: true,
       body: html`${manager.strip.element}
@@ -161,9 +161,14 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
         >
           <div class="ov-card-form">${form()}</div>
           <div class="ov-recipients">
-            ${search?.element}${checkbox("onlyChosen", ovService.Lang(630), recipients.onlyChosen, (checked) => {
-              recipients.onlyChosen = checked;
-            })}${recipients.element}${recipients.isEmpty ? emptyState("search", text("contacts.notFound")) : nothing}
+            ${search?.element}${checkbox(
+              "onlyChosen",
+              text("broadcast.onlyChosen"),
+              recipients.onlyChosen,
+              (checked) => {
+                recipients.onlyChosen = checked;
+              },
+            )}${recipients.element}${recipients.isEmpty ? emptyState("search", text("contacts.notFound")) : nothing}
           </div>
         </div>`,
     });
@@ -173,33 +178,33 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     const count = recipients.chosen.size;
     return html`${selectField({
       id: "broadcastKind",
-      label: ovService.Lang(623),
-      choices: kinds.map((label, index) => ({ value: String(index), label: ovService.Lang(label) })),
+      label: text("broadcast.send"),
+      choices: kinds.map((label, index) => ({ value: String(index), label: text(label) })),
       value: String(kind),
       choose(value) {
         kind = Number(value);
         draw();
       },
     })}
-      ${dateTimeField("actualTo", ovService.Lang(633), ensureFuture(expires, ...lastMinute), (moment) => {
+      ${dateTimeField("actualTo", text("broadcast.until"), ensureFuture(expires, ...lastMinute), (moment) => {
         expires = moment;
         draw();
       })}
-      ${checkbox("readReceipt", ovService.Lang(637), wantsReceipt, (checked) => {
+      ${checkbox("readReceipt", text("broadcast.receipt"), wantsReceipt, (checked) => {
         wantsReceipt = checked;
       })}
       <textarea
         id="broadcastText"
-        placeholder=${ovService.Lang(629)}
-        aria-label=${ovService.Lang(629)}
+        placeholder=${text("broadcast.placeholder")}
+        aria-label=${text("broadcast.placeholder")}
         .value=${draft.text}
         @input=${({ target }: Event) => draft.keep((target as HTMLTextAreaElement).value)}
         @paste=${(event: ClipboardEvent) => void paste(event)}
       ></textarea>
-      ${files.length ? html`<h4>${ovService.Lang(622)} [${files.length}]</h4>` : nothing} ${files.map(fileRow)}
+      ${files.length ? html`<h4>${text("files.title")} [${files.length}]</h4>` : nothing} ${files.map(fileRow)}
       <div class="ov-page-buttons">
         <label class="ov-file-button">
-          ${ovService.Lang(641)}
+          ${text("files.add")}
           <input
             type="file"
             multiple
@@ -221,7 +226,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
             if (detail < 2) send();
           }}
         >
-          ${ovService.Lang(623)}${count ? ` (${count})` : ""}
+          ${text("broadcast.send")}${count ? ` (${count})` : ""}
         </button>
       </div>`;
   }
@@ -233,7 +238,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     return html`<div class="ov-item ov-person-row">
       ${icon("file-o")}<b class="ov-cut">${file.OriginalFileName}</b>
       <span class="ov-item-time">${ovService.formatFileSize(file.Size)}</span>
-      ${toolButton({ icon: "trash-o", label: ovService.Lang(644), run: remove })}
+      ${toolButton({ icon: "trash-o", label: text("files.remove"), run: remove })}
     </div>`;
   }
 

@@ -4,6 +4,7 @@ import type { ContactNode } from "../../../modules/ovtools/ovService/ovServiceCh
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { type TextKey, text } from "../../ui/texts.ts";
 import { nameOrNumber } from "../../ui/unknownName.ts";
 import { whenPointerIdle } from "../../ui/userActivity.ts";
 import { withKnownName } from "../contacts/contactLists.ts";
@@ -33,8 +34,8 @@ export function loadPeople(root: RootScope, recipients: Recipients, preselected:
       ...[listType, 1, "", -1],
       (found) => onPeople(people(found.map(({ UIN, Nick, DisplayName }) => [UIN, Nick || DisplayName || String(UIN)]))),
     ]);
-  source(624, users(1));
-  source(625, users(2));
+  source("broadcast.allOnline", users(1));
+  source("broadcast.allRegistered", users(2));
   const tree =
     (code: typeof CMD.cs_get_common_contacts_list | typeof CMD.cs_get_contacts_list) => (onPeople: OnPeople) =>
       root.SendCMDToServer([
@@ -42,12 +43,12 @@ export function loadPeople(root: RootScope, recipients: Recipients, preselected:
         ovConst.SessionID,
         (records) => onPeople(ovService.convertDataToTree(records.map((record) => withKnownName(root, record)))),
       ]);
-  source(626, tree(CMD.cs_get_common_contacts_list), PublicContacts !== 0);
-  source(627, tree(CMD.cs_get_contacts_list), PersonalContacts !== 0);
+  source("broadcast.commonContacts", tree(CMD.cs_get_common_contacts_list), PublicContacts !== 0);
+  source("broadcast.personalContacts", tree(CMD.cs_get_contacts_list), PersonalContacts !== 0);
   addOpenDialog();
   recipients.sources = sources;
 
-  function source(text: 624 | 625 | 626 | 627, load: (onPeople: OnPeople) => void, isSearched = false): void {
+  function source(label: TextKey, load: (onPeople: OnPeople) => void, isSearched = false): void {
     const onPeople = (nodes: ContactNode[]) => {
       entry.nodes = nodes;
       // A list that was refused, or lost with the connection, is requested again.
@@ -60,7 +61,7 @@ export function loadPeople(root: RootScope, recipients: Recipients, preselected:
         performance.now() - requestedAt < immediateLoadMs ? onPeople(nodes) : whenPointerIdle(() => onPeople(nodes)),
       );
     };
-    const entry: Source = { name: ovService.Lang(text), nodes: [], isSearched, load: ask };
+    const entry: Source = { name: text(label), nodes: [], isSearched, load: ask };
     sources.push(entry);
   }
 
@@ -83,7 +84,7 @@ export function loadPeople(root: RootScope, recipients: Recipients, preselected:
     }
     const others = [...new Map(uins)].filter(([uin]) => uin > 0 && !ovService.IM(uin));
     if (!others.length) return;
-    const name = ovService.Lang(628);
+    const name = text("broadcast.currentList");
     sources.push({ name, nodes: people(others) });
     recipients.open(name);
   }

@@ -9,7 +9,7 @@ import { fillMarkup } from "../../ui/markup.ts";
 import { askConfirmation } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { scheduleDraw } from "../../ui/scheduleDraw.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import { savedServers } from "./savedServers.ts";
 import { serverChoices } from "./serverChoices.ts";
 import { type ManagerActions, type ManagerState, managerContent, type ServerForm } from "./view.ts";
@@ -93,11 +93,11 @@ export function serverManagerController(root: RootScope): void {
     async remove() {
       const server = state.servers.find(({ id }) => id === state.chosen);
       if (!server) return;
-      const question = fillMarkup(ovService.Lang(525), server.label).text;
+      const question = fillMarkup(text("server.askDelete"), server.label).text;
       const confirmed = await askConfirmation({
         message: html`${unsafeHTML(question)}`,
-        confirm: words.delete,
-        cancel: words.cancel,
+        confirm: text("delete"),
+        cancel: text("cancel"),
         danger: true,
       });
       if (!confirmed) return;
@@ -128,7 +128,7 @@ export function serverManagerController(root: RootScope): void {
       root.$broadcast("lockInterface");
       try {
         await askHost(CMD.ce_test_server_ip, hostOf(form), portOf(form.servPort));
-        state.result = { text: ovService.Lang(529), isGood: true };
+        state.result = { text: text("server.works"), isGood: true };
       } catch (failure) {
         state.result = { text: `Error: ${(failure as Error).message}`, isGood: false };
       }
@@ -164,7 +164,7 @@ export function serverManagerController(root: RootScope): void {
   };
 
   async function showError(title: string, failure: unknown): Promise<void> {
-    await askConfirmation({ title, message: (failure as Error).message, confirm: words.ok });
+    await askConfirmation({ title, message: (failure as Error).message, confirm: text("ok") });
   }
 
   function open(form: ServerForm, isNew: boolean): void {

@@ -4,11 +4,10 @@ import "@vaadin/password-field";
 import "@vaadin/text-field";
 import { html, nothing, type TemplateResult } from "lit";
 import { live } from "lit/directives/live.js";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type Content, emptyState, formRow, icon, itemContent, toolButton } from "../../ui/elements.ts";
 import type { WindowContent } from "../../ui/pageWindow.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import type { ServerChoice } from "./serverChoices.ts";
 
 /** The fields of a server, as typed. */
@@ -68,23 +67,23 @@ function serverList({ servers, chosen }: ManagerState, actions: ManagerActions):
     })}
   </div>`;
   return {
-    title: ovService.Lang(520),
-    tools: toolButton({ icon: "times", label: ovService.Lang(528), run: actions.close }),
+    title: text("server.manager"),
+    tools: toolButton({ icon: "times", label: text("server.closeManager"), run: actions.close }),
     body: html`<div
       id="loginSelectServerServerManager"
       class="ov-servers"
       role="listbox"
-      aria-label=${ovService.Lang(520)}
+      aria-label=${text("server.manager")}
       @keydown=${rowKeys}
     >
-      ${servers.length ? servers.map(row) : emptyState("server", ovService.Lang(531))}
+      ${servers.length ? servers.map(row) : emptyState("server", text("server.none"))}
     </div>`,
-    buttons: html`${button("addServer", ovService.Lang(518), actions.add)}
-      ${button("addBtnServerManager", ovService.Lang(521), actions.edit, !servers.length)}
-      ${button("delBtnServerManager", words.delete, actions.remove, !servers.length)}
+    buttons: html`${button("addServer", text("add"), actions.add)}
+      ${button("addBtnServerManager", text("change"), actions.edit, !servers.length)}
+      ${button("delBtnServerManager", text("delete"), actions.remove, !servers.length)}
       <span class="ov-space"></span>
       <vaadin-button id="applyServerBtnServerManager" theme="primary" @click=${actions.close}>
-        ${icon("check")} ${words.ok}
+        ${icon("check")} ${text("ok")}
       </vaadin-button>`,
   };
 }
@@ -100,20 +99,20 @@ function serverForm(form: ServerForm, { isNew, wrong, result }: ManagerState, ac
     @input=${(event: Event) => actions.change({ [name]: (event.target as HTMLInputElement).value })}
   ></vaadin-text-field>`;
   return {
-    title: ovService.Lang(isNew ? 526 : 527),
-    body: html`${address(field("servHost", ovService.Lang(512), ovService.Lang(532)), field("servPort", ovService.Lang(513), ovService.Lang(524)))}
-      ${address(field("altServHost", ovService.Lang(647)), field("altServPort", ovService.Lang(513)))}
-      ${field("servName", ovService.Lang(514))}
+    title: text(isNew ? "server.adding" : "server.changing"),
+    body: html`${address(field("servHost", text("server.host"), text("server.invalidHost")), field("servPort", text("server.port"), text("server.invalidPort")))}
+      ${address(field("altServHost", text("server.altHost")), field("altServPort", text("server.port")))}
+      ${field("servName", text("server.name"))}
       <vaadin-password-field
         id="servPass"
-        .label=${ovService.Lang(3)}
+        .label=${text("server.password")}
         .value=${live(form.servPass)}
         autocomplete="off"
         @input=${(event: Event) => actions.change({ servPass: (event.target as HTMLInputElement).value })}
       ></vaadin-password-field>
       <vaadin-checkbox
         id="servSSL"
-        .label=${ovService.Lang(522)}
+        .label=${text("server.encrypt")}
         .checked=${live(form.servSSL)}
         @change=${(event: Event) => actions.change({ servSSL: (event.target as HTMLInputElement).checked })}
       ></vaadin-checkbox>
@@ -121,11 +120,11 @@ function serverForm(form: ServerForm, { isNew, wrong, result }: ManagerState, ac
         ${result?.text ?? nothing}
       </div>`,
     buttons: html`<vaadin-button id="checkConnectServerManager" theme="tertiary" @click=${actions.test}>
-        ${icon("bolt")} ${ovService.Lang(523)}
+        ${icon("bolt")} ${text("server.test")}
       </vaadin-button>
       <span class="ov-space"></span>
-      <vaadin-button @click=${actions.cancel}>${words.cancel}</vaadin-button>
-      <vaadin-button id="saveServerServerManager" theme="primary" @click=${actions.save}>${ovService.Lang(77)}</vaadin-button>`,
+      <vaadin-button @click=${actions.cancel}>${text("cancel")}</vaadin-button>
+      <vaadin-button id="saveServerServerManager" theme="primary" @click=${actions.save}>${text("save")}</vaadin-button>`,
   };
 }
 

@@ -1,17 +1,16 @@
 import { html } from "lit";
 import { type BlurStats, canBlur, MediaBlur } from "../../../modules/ovtools/media/mediaBlur.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 
 /** The lowest frame rate for each verdict. */
 const verdicts = [
-  { minFps: 24, verdictText: 967 },
-  { minFps: 15, verdictText: 968 },
-  { minFps: 0, verdictText: 969 },
+  { minFps: 24, verdictText: "blurTest.good" },
+  { minFps: 15, verdictText: "blurTest.slow" },
+  { minFps: 0, verdictText: "blurTest.unstable" },
 ] as const;
-const unsupported = 970;
+const unsupported = "blurTest.unsupported";
 
 /** Shows the user's camera with a blurred background, and how well this computer handles the blur. */
 export function openBlurTest(signal: AbortSignal): void {
@@ -29,15 +28,15 @@ export function openBlurTest(signal: AbortSignal): void {
 
   function draw(): void {
     box.draw({
-      title: ovService.Lang(965),
+      title: text("settings.blurTest"),
       body: html`${preview}
         <label class="ov-setting">
-          <span>${ovService.Lang(966)}</span>
+          <span>${text("settings.blurStrength")}</span>
           <input type="range" min="0" max="100" step="5" .value=${String(strength)} @input=${change} />
           <output>${strength} %</output>
         </label>
         <p id="blurVerdict" aria-live="polite">${verdict}</p>`,
-      buttons: html`<vaadin-button @click=${close}>${words.close}</vaadin-button>`,
+      buttons: html`<vaadin-button @click=${close}>${text("close")}</vaadin-button>`,
     });
   }
 
@@ -65,7 +64,7 @@ export function openBlurTest(signal: AbortSignal): void {
   async function start(): Promise<void> {
     blur.setStrength(strength);
     blur.onStats = ({ fps }: BlurStats) => {
-      verdict = ovService.Lang(verdicts.find(({ minFps }) => fps >= minFps)?.verdictText ?? unsupported);
+      verdict = text(verdicts.find(({ minFps }) => fps >= minFps)?.verdictText ?? unsupported);
       draw();
     };
     try {
@@ -76,7 +75,7 @@ export function openBlurTest(signal: AbortSignal): void {
     } catch (failure) {
       console.error(`[blur] test: ${failure}`);
       stop();
-      verdict = ovService.Lang(unsupported);
+      verdict = text(unsupported);
       if (!ended.signal.aborted) draw();
     }
   }

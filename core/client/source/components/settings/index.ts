@@ -3,12 +3,12 @@ import { live } from "lit/directives/live.js";
 import { mergeSettings } from "../../../modules/controllers/hostSettings.ts";
 import { lazyLoad } from "../../../modules/ovtools/other/lazy.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { ClientSettings } from "../../service/clientSettings.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { countField, listField, radioField, switchField } from "../../ui/settingFields.ts";
+import { text } from "../../ui/texts.ts";
 import { type ChoiceItem, type Item, sections } from "./items.ts";
 
 type Key = keyof ClientSettings;
@@ -37,11 +37,11 @@ export function createView(root: RootScope): View<"Settings"> {
   const draw = () => {
     if (container?.hidden !== false) return;
     drawFramePage(container, {
-      title: ovService.Lang(15),
+      title: text("settings.title"),
       close: () => root.leavePage(),
       body: html`${sections.map(
         ({ title, items }) => html`<section class="ov-card">
-          <h3>${title()}</h3>
+          <h3>${text(title)}</h3>
           ${items.map(drawItem)}
         </section>`,
       )}`,
@@ -78,22 +78,22 @@ export function createView(root: RootScope): View<"Settings"> {
     switch (item.kind) {
       case "folded":
         return html`<details class="ov-folded">
-          <summary>${item.label()}</summary>
+          <summary>${text(item.label)}</summary>
           ${item.items.map(drawItem)}
         </details>`;
       case "button":
         return html`<vaadin-button id=${item.id} @click=${() => testBlur((open) => open(shown.signal))}>
-          ${item.label()}
+          ${text(item.label)}
         </vaadin-button>`;
       case "switch":
-        return switchField(idOf(item.key), item.label(), isOn(settings[item.key]), (on) => change(item.key, on));
+        return switchField(idOf(item.key), text(item.label), isOn(settings[item.key]), (on) => change(item.key, on));
       case "count":
-        return countField(idOf(item.key), item.label(), Number(settings[item.key]) || 0, item.range, (value) =>
+        return countField(idOf(item.key), text(item.label), Number(settings[item.key]) || 0, item.range, (value) =>
           change(item.key, value),
         );
       case "text":
         return html`<label id=${idOf(item.key)} class="ov-setting ov-setting-tall">
-          <span>${item.label()}</span>
+          <span>${text(item.label)}</span>
           <span class="ov-input">
             <input
               .value=${live(String(settings[item.key] ?? ""))}
@@ -108,11 +108,14 @@ export function createView(root: RootScope): View<"Settings"> {
   }
 
   function choices({ kind, key, label, choices }: ChoiceItem): TemplateResult {
-    const shown = choices.map(([value, label]) => ({ value: String(value), label: label() }));
+    const shown = choices.map(([value, label]) => ({
+      value: String(value),
+      label: typeof label === "string" ? text(label) : label(),
+    }));
     const chosen = shown.find(({ value }) => isSame(settings[key], value))?.value ?? "";
     const choose = (value: string) => change(key, choices.find(([other]) => String(other) === value)?.[0] ?? value);
     const field = kind === "list" ? listField : radioField;
-    return field({ id: idOf(key), label: label(), choices: shown, value: chosen, choose });
+    return field({ id: idOf(key), label: text(label), choices: shown, value: chosen, choose });
   }
 
   return {

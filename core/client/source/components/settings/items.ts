@@ -2,25 +2,18 @@
  * All settings: a row for each item, by section. To add a setting, define its default in service/clientSettings.ts and
  * add a row here. The view saves it, and `applySettings` applies it at once where that is necessary.
  */
-import type { OtherTexts, TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { ClientSettings, SwitchKey } from "../../service/clientSettings.ts";
-import { type TextKey, text } from "../../ui/texts.ts";
+import type { TextKey } from "../../ui/texts.ts";
 
-/** A text from one of the text tables, or one that is the same in every language. */
-type Words = () => string;
-const own = (id: TextNumber) => () => ovService.Lang(id);
-const admin = (id: OtherTexts["admin"]) => () => ovService.Lang({ id, from: "admin" });
-const common = (id: OtherTexts["common"]) => () => ovService.Lang({ id, from: "common" });
-const client = (key: TextKey) => () => text(key);
+/** A text that is the same in every language. */
 const fixed = (words: string) => () => words;
 
 type Key = keyof ClientSettings;
-export type Choices = readonly (readonly [value: string | number, label: Words])[];
+export type Choices = readonly (readonly [value: string | number, label: TextKey | (() => string)])[];
 
 interface Setting {
   key: Key;
-  label: Words;
+  label: TextKey;
 }
 export interface SwitchItem extends Setting {
   kind: "switch";
@@ -42,183 +35,207 @@ export interface TextItem extends Setting {
 export interface ButtonItem {
   kind: "button";
   id: string;
-  label: Words;
+  label: TextKey;
 }
 /** A long group of items that users seldom need. */
 export interface FoldedItems {
   kind: "folded";
-  label: Words;
+  label: TextKey;
   items: readonly SwitchItem[];
 }
 export type Item = ButtonItem | SwitchItem | ChoiceItem | CountItem | TextItem | FoldedItems;
 
 export interface Section {
-  title: Words;
+  title: TextKey;
   items: readonly Item[];
 }
 
-const toggle = (key: SwitchKey, label: Words): SwitchItem => ({ kind: "switch", key, label });
-const choice = (key: Key, label: Words, ...choices: Choices): ChoiceItem => ({ kind: "choice", key, label, choices });
-const list = (key: Key, label: Words, ...choices: Choices): ChoiceItem => ({ kind: "list", key, label, choices });
-const count = (key: Key, label: Words, range: CountItem["range"]): CountItem => ({ kind: "count", key, label, range });
-const input = (key: Key, label: Words): TextItem => ({ kind: "text", key, label });
+const toggle = (key: SwitchKey, label: TextKey): SwitchItem => ({ kind: "switch", key, label });
+const choice = (key: Key, label: TextKey, ...choices: Choices): ChoiceItem => ({ kind: "choice", key, label, choices });
+const list = (key: Key, label: TextKey, ...choices: Choices): ChoiceItem => ({ kind: "list", key, label, choices });
+const count = (key: Key, label: TextKey, range: CountItem["range"]): CountItem => ({
+  kind: "count",
+  key,
+  label,
+  range,
+});
+const input = (key: Key, label: TextKey): TextItem => ({ kind: "text", key, label });
 
 export const sections: readonly Section[] = [
   {
-    title: admin(1350),
+    title: "settings.general",
     items: [
+      choice("GeneralUITheme", "settings.theme", ["light", "settings.light"], ["dark", "settings.dark"]),
+      toggle("GeneralConfirmExit", "settings.confirmExit"),
       choice(
-        "GeneralUITheme",
-        client("settings.theme"),
-        ["light", client("settings.light")],
-        ["dark", client("settings.dark")],
+        "GeneralMainWindow",
+        "settings.mainWindow",
+        [0, "settings.doNothing"],
+        [1, "settings.hideWindow"],
+        [2, "settings.maximizeWindow"],
       ),
-      toggle("GeneralConfirmExit", admin(1352)),
-      choice("GeneralMainWindow", admin(1353), [0, admin(683)], [1, admin(1355)], [2, admin(1356)]),
       choice(
         "SpecialMessagesFontSize",
-        admin(1664),
-        ...(([1667, 1668, 1669, 1670] as const).map((id, size) => [size, admin(id)] as const) satisfies Choices),
+        "settings.fontSize",
+        [0, "settings.smallFont"],
+        [1, "settings.typicalFont"],
+        [2, "settings.bigFont"],
+        [3, "settings.hugeFont"],
       ),
     ],
   },
   {
-    title: admin(1357),
+    title: "settings.chatWindow",
     items: [
-      toggle("GeneralShowSendButton", admin(1358)),
-      toggle("GeneralCtrlEnterSend", admin(1359)),
-      toggle("GeneralSpellCheck", admin(1360)),
-      toggle("GeneralDoubleClickPagesClose", own(614)),
-      toggle("GeneralSeparateMyMessages", own(709)),
-      toggle("EmbedSocialSnippets", own(1145)),
-      input("MapTiles", () => text("map.tiles")),
-      input("IpLocationPage", () => text("profile.whereIs")),
-      toggle("GeneralOnlyOnlineInCommonContacts", own(712)),
-      choice("GeneralContactsSortStyle", own(742), [1, own(744)], [2, own(743)]),
-      choice("DialogDisplayMode", own(982), ["split", own(983)], ["tabs", own(984)]),
-      choice("GeneralMessageViewStyle", own(1120), ["classic", own(1121)], ["blob", own(1122)]),
-      list("GeneralMessageGlueMinutes", own(1123), [1, own(1124)], [2, own(1125)], [5, own(1126)], [10, own(1127)]),
+      toggle("GeneralShowSendButton", "settings.sendButton"),
+      toggle("GeneralCtrlEnterSend", "settings.ctrlEnter"),
+      toggle("GeneralSpellCheck", "settings.spelling"),
+      toggle("GeneralDoubleClickPagesClose", "settings.doubleClickCloses"),
+      toggle("GeneralSeparateMyMessages", "settings.separateMessages"),
+      toggle("EmbedSocialSnippets", "settings.snippets"),
+      input("MapTiles", "map.tiles"),
+      input("IpLocationPage", "profile.whereIs"),
+      toggle("GeneralOnlyOnlineInCommonContacts", "settings.onlyOnline"),
+      choice("GeneralContactsSortStyle", "settings.contactOrder", [1, "settings.byName"], [2, "settings.byUin"]),
+      choice("DialogDisplayMode", "settings.dialogList", ["split", "settings.splitLists"], ["tabs", "settings.tabs"]),
+      choice(
+        "GeneralMessageViewStyle",
+        "settings.messageStyle",
+        ["classic", "settings.classic"],
+        ["blob", "settings.bubbles"],
+      ),
+      list(
+        "GeneralMessageGlueMinutes",
+        "settings.groupMessages",
+        [1, "settings.oneMinute"],
+        [2, "settings.twoMinutes"],
+        [5, "settings.fiveMinutes"],
+        [10, "settings.tenMinutes"],
+      ),
     ],
   },
   {
-    title: admin(1367),
+    title: "settings.bringToFront",
     items: [
-      toggle("EventsPopupOnNewBBS", admin(1368)),
-      toggle("EventsPopupOnChannelMessage", admin(1369)),
-      toggle("EventsPopupOnPrivateMessage", admin(1370)),
+      toggle("EventsPopupOnNewBBS", "settings.onBoardMessage"),
+      toggle("EventsPopupOnChannelMessage", "settings.onConfMessage"),
+      toggle("EventsPopupOnPrivateMessage", "settings.onPrivateMessage"),
     ],
   },
   {
-    title: admin(1373),
+    title: "settings.tray",
     items: [
-      toggle("EventsShowPopupTrayWindow", admin(1374)),
-      toggle("EventsTrayBBSMsg", admin(1368)),
-      toggle("EventsTrayChMsg", admin(1369)),
-      toggle("EventsTrayPvMsg", admin(1370)),
-      toggle("EventsTrayBlinkOnTaskBar", admin(1842)),
+      toggle("EventsShowPopupTrayWindow", "settings.trayWindows"),
+      toggle("EventsTrayBBSMsg", "settings.onBoardMessage"),
+      toggle("EventsTrayChMsg", "settings.onConfMessage"),
+      toggle("EventsTrayPvMsg", "settings.onPrivateMessage"),
+      toggle("EventsTrayBlinkOnTaskBar", "settings.flash"),
     ],
   },
   {
-    title: admin(1402),
+    title: "settings.sounds",
     items: [
-      toggle("SoundsAllSoundsOff", admin(1403)),
+      toggle("SoundsAllSoundsOff", "settings.noSounds"),
       {
         kind: "folded",
-        label: admin(1681),
+        label: "settings.singleSounds",
         items: [
-          toggle("SoundsSndJoin", admin(1404)),
-          toggle("SoundsSndLeave", admin(1405)),
-          toggle("SoundsSndChat", admin(1406)),
-          toggle("SoundsSndChatType", admin(1409)),
-          toggle("SoundsSndChatBS", admin(1410)),
-          toggle("SoundsSndChatRet", admin(1411)),
-          toggle("SoundsSndNewMsg", admin(1412)),
-          toggle("SoundsSndPrivate", admin(1413)),
-          toggle("SoundsSndBroadcast", admin(1415)),
-          toggle("SoundsSndFilesExchangeRequest", admin(1417)),
-          toggle("SoundsSndFilesExchangeDone", admin(1418)),
-          toggle("SoundsSndMediaCall", admin(1419)),
-          toggle("SoundsSndMediaBusy", admin(1420)),
-          toggle("SoundsSndMediaCallReject", admin(1421)),
-          toggle("SoundsSndMediaIncomingCall", admin(1422)),
-          toggle("SoundsSndMediaEndCall", admin(1423)),
+          toggle("SoundsSndJoin", "sound.join"),
+          toggle("SoundsSndLeave", "sound.leave"),
+          toggle("SoundsSndChat", "sound.phrase"),
+          toggle("SoundsSndChatType", "sound.type"),
+          toggle("SoundsSndChatBS", "sound.erase"),
+          toggle("SoundsSndChatRet", "sound.enter"),
+          toggle("SoundsSndNewMsg", "board.new"),
+          toggle("SoundsSndPrivate", "sound.privateMessage"),
+          toggle("SoundsSndBroadcast", "sound.broadcast"),
+          toggle("SoundsSndFilesExchangeRequest", "sound.filesOffered"),
+          toggle("SoundsSndFilesExchangeDone", "sound.filesDone"),
+          toggle("SoundsSndMediaCall", "sound.ringing"),
+          toggle("SoundsSndMediaBusy", "sound.busy"),
+          toggle("SoundsSndMediaCallReject", "sound.callFailed"),
+          toggle("SoundsSndMediaIncomingCall", "sound.incomingCall"),
+          toggle("SoundsSndMediaEndCall", "sound.callEnded"),
         ],
       },
     ],
   },
   {
-    title: admin(29),
+    title: "settings.messages",
     items: [
-      toggle("SysEventsShowImagesInChat", admin(1425)),
+      toggle("SysEventsShowImagesInChat", "settings.showImages"),
       list(
         "SysEventsImagesThumbsSize",
-        admin(1822),
-        ...(([1823, 1824, 1825, 2067] as const).map((id, size) => [size, admin(id)] as const) satisfies Choices),
+        "settings.imageSize",
+        [0, "settings.smallImages"],
+        [1, "settings.standardImages"],
+        [2, "settings.bigImages"],
+        [3, "settings.largeImages"],
       ),
-      toggle("SysEventsEnableEmotions", admin(1427)),
+      toggle("SysEventsEnableEmotions", "settings.noSmileys"),
     ],
   },
   {
-    title: admin(1445),
+    title: "settings.loadHistory",
     items: [
-      choice("SysEventsLoadHistoryType", admin(1449), [0, admin(1446)], [1, admin(1447)]),
-      count("SysEventsHistory_1_Num", admin(1450), [1, 999, 1]),
-      toggle("LoadHistoryToConf", admin(1880)),
-      toggle("LoadHistoryToPrivate", admin(1881)),
+      choice(
+        "SysEventsLoadHistoryType",
+        "settings.historyMode",
+        [0, "settings.noHistory"],
+        [1, "settings.lastMessages"],
+      ),
+      count("SysEventsHistory_1_Num", "settings.messageCount", [1, 999, 1]),
+      toggle("LoadHistoryToConf", "settings.confHistory"),
+      toggle("LoadHistoryToPrivate", "settings.privateHistory"),
     ],
   },
   {
-    title: admin(838),
+    title: "files.title",
     items: [
-      input("SendFilesInputFilesDir", admin(1457)),
-      choice("SendFilesUploadMode", own(961), ["stream", own(962)], ["block", own(963)]),
-      toggle("PreviewDropFile", own(717)),
+      input("SendFilesInputFilesDir", "settings.filesFolder"),
+      choice("SendFilesUploadMode", "settings.uploadMode", ["stream", "settings.stream"], ["block", "settings.chunks"]),
+      toggle("PreviewDropFile", "settings.previewFiles"),
     ],
   },
   {
-    title: admin(1851),
+    title: "settings.calls",
     items: [
-      list("IceTransportPolicy", admin(1856), ["relay", admin(1854)], ["all", admin(1855)]),
+      list("IceTransportPolicy", "settings.callRoute", ["relay", "settings.viaServer"], ["all", "settings.direct"]),
       list(
         "VideoResolution",
-        own(972),
-        ["auto", own(973)],
+        "settings.videoResolution",
+        ["auto", "settings.auto"],
         ["1080", fixed("1080p (1920×1080)")],
         ["720", fixed("720p (1280×720)")],
         ["480", fixed("480p (854×480)")],
         ["360", fixed("360p (640×360)")],
       ),
-      toggle("RecordMediaCalls", admin(2356)),
-      input("RecordMediaCallsDir", admin(2357)),
-      toggle("BackgroundBlur", own(964)),
-      count("BackgroundBlurStrength", own(966), [0, 100, 5]),
-      { kind: "button", id: "blurTestButton", label: own(965) },
+      toggle("RecordMediaCalls", "settings.recordCalls"),
+      input("RecordMediaCallsDir", "settings.callsFolder"),
+      toggle("BackgroundBlur", "settings.blur"),
+      count("BackgroundBlurStrength", "settings.blurStrength", [0, 100, 5]),
+      { kind: "button", id: "blurTestButton", label: "settings.blurTest" },
     ],
   },
   {
-    title: common(776),
+    title: "voice.title",
     items: [
-      list(
-        "AudioMsgFormat",
-        client("settings.audioFormat"),
-        ["mp3", client("settings.mp3")],
-        ["wav", client("settings.wav")],
-      ),
+      list("AudioMsgFormat", "settings.audioFormat", ["mp3", "settings.mp3"], ["wav", "settings.wav"]),
       list(
         "AudioMsgBitRate",
-        client("settings.bitrate"),
+        "settings.bitrate",
         ...([64, 96, 128].map((rate) => [rate, fixed(`${rate} kbps`)] as const) satisfies Choices),
       ),
-      count("AudioMsgMaxDuration", own(774), [5, 600, 5]),
-      input("AudioMsgSavePath", own(775)),
+      count("AudioMsgMaxDuration", "settings.maxRecording", [5, 600, 5]),
+      input("AudioMsgSavePath", "settings.voiceFolder"),
     ],
   },
   {
-    title: admin(574),
+    title: "settings.more",
     items: [
-      input("AdditionalPrivateInfoFields", admin(1470)),
-      input("AdditionalProgramCaption", admin(1471)),
-      input("AdditionalSystemTrayText", admin(1472)),
+      input("AdditionalPrivateInfoFields", "settings.cardFields"),
+      input("AdditionalProgramCaption", "settings.windowTitle"),
+      input("AdditionalSystemTrayText", "settings.trayHint"),
     ],
   },
 ];

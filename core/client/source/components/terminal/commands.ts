@@ -9,7 +9,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { TerminalCommand } from "../../../modules/ovtools/ovTerminal/engine.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { askConfirmation, askText } from "../../ui/overlays.ts";
-import { words } from "../../ui/texts.ts";
+import { type TextKey, text } from "../../ui/texts.ts";
 
 export interface PageCommand extends TerminalCommand {
   /** What the command does, what it is useful for, and an example. */
@@ -30,8 +30,8 @@ const onlyDate = /^(\d\d)\.(\d\d)\.(\d{4})$/;
 /** The commands of the terminal, in the order of their list. */
 export function terminalCommands(root: RootScope, view: TerminalView): Record<string, PageCommand> {
   const { print } = view;
-  const confirm = (message: TextNumber) =>
-    askConfirmation({ message: ovService.Lang(message), confirm: ovService.Lang(43), cancel: ovService.Lang(44) });
+  const confirm = (message: TextKey) =>
+    askConfirmation({ message: text(message), confirm: text("yes"), cancel: text("no") });
   const printError = (failure: unknown) => print(`Error: ${(failure as Error).message}`);
 
   let listening: AbortController | undefined;
@@ -61,17 +61,17 @@ export function terminalCommands(root: RootScope, view: TerminalView): Record<st
     while (times.length < 5) times.push(await ping());
     const average = Math.round(times.reduce((sum, time) => sum + time, 0) / times.length);
     const line = `min ${Math.min(...times)} / avg ${average} / max ${Math.max(...times)} ms`;
-    print(`${ovService.Lang(1057)} ${line}`);
+    print(`${text("terminal.latency")} ${line}`);
   }
 
   async function getToken(): Promise<void> {
     const { SessionID, UserInfo, tokenTypes } = ovConst;
     const password = await askText({
-      title: ovService.Lang(1045),
-      label: ovService.Lang(753),
+      title: text("terminal.token"),
+      label: text("profile.yourPassword"),
       secret: true,
-      confirm: words.ok,
-      cancel: words.cancel,
+      confirm: text("ok"),
+      cancel: text("cancel"),
     });
     if (!password) return;
     root.SendCMDToServer([
@@ -81,7 +81,7 @@ export function terminalCommands(root: RootScope, view: TerminalView): Record<st
       password,
       ({ Result }) => {
         if (Result !== 0) {
-          print(Result === 6 ? ovService.Lang(1131) : `${ovService.Lang(1132)} ${Result}`);
+          print(Result === 6 ? text("profile.wrongPassword") : `${text("profile.passwordNotChecked")} ${Result}`);
           return;
         }
         const printToken = ({ Token }: { Token: string }) => print(`token: ${Token}`);
@@ -94,7 +94,7 @@ export function terminalCommands(root: RootScope, view: TerminalView): Record<st
 
   async function dropUsers(): Promise<void> {
     const { dbConnect } = root;
-    if (!(await confirm(1008)) || !dbConnect) return;
+    if (!(await confirm("terminal.askDropUsers")) || !dbConnect) return;
     try {
       await dbConnect.drop();
       root.$broadcast("lockInterface");
@@ -108,20 +108,20 @@ export function terminalCommands(root: RootScope, view: TerminalView): Record<st
     const names: Readonly<Record<string, string>> = ovConst.storageOpts;
     const key = name.toUpperCase();
     if (!name) {
-      print(ovService.Lang(1066));
+      print(text("terminal.dumpUsage"));
       print(Object.keys(names).join(", "));
     } else if (!names[key]) {
-      print(`${ovService.Lang(1090)} ${name}`);
+      print(`${text("terminal.unknownKey")} ${name}`);
     } else {
       const value = await root.Storage.COMMON.load("", "", names[key]);
       const shown = typeof value === "string" ? value : value && JSON.stringify(value);
-      print(`${key} = ${shown || ovService.Lang(1079)}`);
+      print(`${key} = ${shown || text("terminal.empty")}`);
     }
   }
 
   function sendRaw(code = "", ...args: string[]): void {
     if (!code) {
-      print(ovService.Lang(1072));
+      print(text("terminal.cmdUsage"));
       return;
     }
     // Codes have four digits. Users may leave out leading zeros.
@@ -199,7 +199,9 @@ export function terminalCommands(root: RootScope, view: TerminalView): Record<st
     ping: { help: [1011, 1012], run: async () => print(`pong ${await ping()}ms`) },
     cleardialogscash: {
       help: [1031, 1032],
-      run: async () => (await confirm(745)) && root.Storage.COMMON.remove("", "", ovConst.storageOpts.DIALOG_LIST),
+      run: async () =>
+        (await confirm("terminal.askClearDialogs")) &&
+        root.Storage.COMMON.remove("", "", ovConst.storageOpts.DIALOG_LIST),
     },
     sendstat: { help: [1033, 1034], run: () => print(`sended: ${root.$broadcast("sendStat") ?? ""}`) },
     clear: { help: [1010], run: () => view.clear() },
@@ -253,13 +255,16 @@ export function terminalCommands(root: RootScope, view: TerminalView): Record<st
     "cache stats": {
       help: [1064, 1065],
       run() {
-        print(ovService.Lang(1091));
+        print(text("terminal.storage"));
         print(`IndexedDB: ${root.dbConnect?.dbName || "-"}`);
       },
     },
     clearavatars: {
       help: [1092, 1093],
-      run: () => root.$broadcast("clearAvatarsCache", [(isCleared) => print(ovService.Lang(isCleared ? 1094 : 1095))]),
+      run: () =>
+        root.$broadcast("clearAvatarsCache", [
+          (isCleared) => print(text(isCleared ? "terminal.avatarsCleared" : "terminal.avatarsNotCleared")),
+        ]),
     },
     storagedump: { help: [1067, 1068, 1069], args: "<key>", run: (name) => void dumpStorage(name).catch(printError) },
     mediadevices: { help: [1070, 1071], run: () => void devices().catch(printError) },

@@ -7,6 +7,7 @@ import type { View } from "../../service/views.ts";
 import { toolButton } from "../../ui/elements.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { shorten } from "../../ui/markup.ts";
+import { text } from "../../ui/texts.ts";
 import { type PageCommand, type TerminalView, terminalCommands } from "./commands.ts";
 
 /** Limits the memory, as the terminal may log a whole day's traffic. */
@@ -51,9 +52,9 @@ export function createView(root: RootScope): View<"Terminal"> {
       const row = ([name, { args, help }]: [string, PageCommand]) => html`<tr>
         <td><b>${name}</b></td>
         <td>
-          ${toolButton({ icon: "play", label: ovService.Lang(1009), run: () => (args ? insert(name) : run(name)) })}
-          ${toolButton({ icon: "i-cursor", label: ovService.Lang(1016), run: () => insert(name) })}
-          ${toolButton({ icon: "question", label: ovService.Lang(1017), run: () => run(`help ${name}`) })}
+          ${toolButton({ icon: "play", label: text("terminal.run"), run: () => (args ? insert(name) : run(name)) })}
+          ${toolButton({ icon: "i-cursor", label: text("terminal.insert"), run: () => insert(name) })}
+          ${toolButton({ icon: "question", label: text("terminal.help"), run: () => run(`help ${name}`) })}
         </td>
         <td>${ovService.Lang(help[0])}</td>
       </tr>`;
@@ -64,13 +65,13 @@ export function createView(root: RootScope): View<"Terminal"> {
       const name = typed.toLowerCase();
       const help = Object.hasOwn(commands, name) ? commands[name]?.help : undefined;
       if (!help) {
-        view.print(name ? `${ovService.Lang(1020)} ${name}` : ovService.Lang(1019));
+        view.print(name ? `${text("terminal.unknown")} ${name}` : text("terminal.useList"));
         return;
       }
       const [what, purpose, example] = help;
       view.print(`${name} — ${ovService.Lang(what)}`);
-      if (purpose) view.print(`${ovService.Lang(1021)} ${ovService.Lang(purpose)}`);
-      if (example) view.print(`${ovService.Lang(1022)} ${ovService.Lang(example)}`);
+      if (purpose) view.print(`${text("terminal.purpose")} ${ovService.Lang(purpose)}`);
+      if (example) view.print(`${text("terminal.example")} ${ovService.Lang(example)}`);
     },
   };
   const commands = terminalCommands(root, view);

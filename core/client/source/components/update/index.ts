@@ -14,7 +14,7 @@ import { runAsResult } from "../../ui/keyboardFocus.ts";
 import { shorten } from "../../ui/markup.ts";
 import { askConfirmation } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { text, words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 import { isUserActive } from "../../ui/userActivity.ts";
 import { serverChoices } from "../serverManager/serverChoices.ts";
 
@@ -65,7 +65,7 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
   function download(): void {
     isMissing = false;
     box = new PageWindow({ id: "UpdateWindow", width: 350, leave: () => {} });
-    runAsResult(() => box?.draw({ body: html`<p>${ovService.Lang(613)}</p>${manager.strip.element}` }));
+    runAsResult(() => box?.draw({ body: html`<p>${text("update.downloading")}</p>${manager.strip.element}` }));
     manager.downloadUrl("", { downloadUpdate: true });
   }
 
@@ -116,9 +116,9 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
     const isAccepted =
       !isAsked ||
       (await askConfirmation({
-        ...(isKnown ? { message: ovService.Lang(1119) } : { title: ovService.Lang(1119), message: firstWarning() }),
-        confirm: ovService.Lang(1118),
-        cancel: words.cancel,
+        ...(isKnown ? { message: text("update.ask") } : { title: text("update.ask"), message: firstWarning() }),
+        confirm: text("update.install"),
+        cancel: text("cancel"),
         insist: isSessionOver(),
         signal,
       }));

@@ -1,17 +1,15 @@
-import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import "@vaadin/button";
 import { html } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { sendReliably } from "../../service/reliableSend.ts";
 import { toolButton } from "../../ui/elements.ts";
 import { checkbox, textField } from "../../ui/fields.ts";
 import { toast } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { text, words } from "../../ui/texts.ts";
+import { type TextKey, text } from "../../ui/texts.ts";
 
 /**
  * Asks for the old and the new password and sends both to the server. If the server refuses them, its error is shown.
@@ -48,10 +46,10 @@ export function changePassword(root: RootScope): void {
   }
 
   function draw(): void {
-    const field = (name: keyof typeof typed, label: TextNumber) =>
+    const field = (name: keyof typeof typed, label: TextKey) =>
       textField({
         id: `${name}Password`,
-        label: ovService.Lang(label),
+        label: text(label),
         value: typed[name],
         secret: !isShown,
         change(value) {
@@ -67,19 +65,19 @@ export function changePassword(root: RootScope): void {
       document.querySelector<HTMLInputElement>("#newPassword-input")?.select();
     };
     box.draw({
-      title: ovService.Lang(662),
-      body: html`${field("old", 663)}
+      title: text("profile.changePassword"),
+      body: html`${field("old", "profile.oldPassword")}
         <div class="ov-form-row">
-          ${field("new", 664)}
-          ${toolButton({ icon: "key", label: ovService.Lang({ id: 1816, from: "admin" }), run: generate })}
+          ${field("new", "profile.newPassword")}
+          ${toolButton({ icon: "key", label: text("profile.generatePassword"), run: generate })}
         </div>
-        ${checkbox("showPasswords", ovService.Lang({ id: 1817, from: "admin" }), isShown, (checked) => {
+        ${checkbox("showPasswords", text("profile.showPassword"), isShown, (checked) => {
           isShown = checked;
           draw();
         })}`,
-      buttons: html`<vaadin-button @click=${() => box.close()}>${words.cancel}</vaadin-button>
+      buttons: html`<vaadin-button @click=${() => box.close()}>${text("cancel")}</vaadin-button>
         <vaadin-button theme="primary" ?disabled=${!typed.old.trim() || !typed.new.trim()} @click=${submit}>
-          ${ovService.Lang(77)}
+          ${text("save")}
         </vaadin-button>`,
     });
   }

@@ -1,11 +1,11 @@
-import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { type TextKey, text } from "../../ui/texts.ts";
 
 /** A field of the profile. The lists below have the order of the page. */
 export interface ProfileField {
   name: string;
-  /** A text, or its number. */
-  label: TextNumber | string;
+  /** The name, if there is no label. */
+  label?: TextKey;
   choices?: () => readonly { id: string; value: string }[];
   isDate?: true;
   /** Managed by the organisation, so users can't change it. */
@@ -14,51 +14,55 @@ export interface ProfileField {
   always?: true;
 }
 
-const sexes = () => ([74, 75, 76] as const).map((text, id) => ({ id: String(id), value: ovService.Lang(text) }));
+const sexes = () => [
+  { id: "0", value: text("profile.sexUnknown") },
+  { id: "1", value: text("profile.male") },
+  { id: "2", value: text("profile.female") },
+];
 const countries = () => ovService.GetCountriesList();
 const maritalStates = () => ovService.GetMaritalStatusList();
 
 export const accountFields: readonly ProfileField[] = [
-  { name: "UIN", label: "UIN:", fixed: true, always: true },
-  { name: "FirstName", label: 68 },
-  { name: "MiddleName", label: 69 },
-  { name: "LastName", label: 70 },
-  { name: "Nick", label: 57, always: true },
-  { name: "Sex", label: 71, choices: sexes, always: true },
-  { name: "Email", label: 72 },
+  { name: "UIN", fixed: true, always: true },
+  { name: "FirstName", label: "profile.firstName" },
+  { name: "MiddleName", label: "profile.middleName" },
+  { name: "LastName", label: "profile.lastName" },
+  { name: "Nick", label: "profile.nick", always: true },
+  { name: "Sex", label: "profile.sex", choices: sexes, always: true },
+  { name: "Email", label: "profile.email" },
 ];
 
 export const companyFields: readonly ProfileField[] = [
-  { name: "WorkCompanyName", label: 126, always: true },
-  { name: "WorkPosition", label: 124, fixed: true },
-  { name: "WorkDept", label: 123, fixed: true },
-  { name: "WorkOffice", label: 122 },
-  { name: "WorkPhone", label: 121 },
-  { name: "WorkFax", label: 120 },
-  { name: "WorkPager", label: 119 },
-  { name: "WorkCity", label: 164 },
-  { name: "WorkStreetAddress", label: 163 },
-  { name: "WorkState", label: 165 },
-  { name: "WorkZIP", label: 166 },
-  { name: "WorkCountry", label: 167, choices: countries },
-  { name: "WorkWWW", label: 178 },
+  { name: "WorkCompanyName", label: "profile.company", always: true },
+  { name: "WorkPosition", label: "profile.position", fixed: true },
+  { name: "WorkDept", label: "profile.department", fixed: true },
+  { name: "WorkOffice", label: "profile.office" },
+  { name: "WorkPhone", label: "profile.phoneNumber" },
+  { name: "WorkFax", label: "profile.fax" },
+  { name: "WorkPager", label: "profile.pager" },
+  { name: "WorkCity", label: "profile.city" },
+  { name: "WorkStreetAddress", label: "profile.street" },
+  { name: "WorkState", label: "profile.region" },
+  { name: "WorkZIP", label: "profile.zip" },
+  { name: "WorkCountry", label: "profile.country", choices: countries },
+  { name: "WorkWWW", label: "profile.website" },
 ];
 
 export const personalFields: readonly ProfileField[] = [
-  { name: "Birthday", label: 149, isDate: true },
-  { name: "MaritalStatus", label: 150, choices: maritalStates },
-  { name: "HomePhone", label: 159 },
-  { name: "HomeFax", label: 160 },
-  { name: "HomeCellular", label: 161 },
-  { name: "HomeStreetAddress", label: 163 },
-  { name: "HomeCity", label: 164 },
-  { name: "HomeState", label: 165 },
-  { name: "HomeZIP", label: 166 },
-  { name: "HomeCountry", label: 167, choices: countries },
-  { name: "HomeWWW", label: 168 },
+  { name: "Birthday", label: "profile.birthday", isDate: true },
+  { name: "MaritalStatus", label: "profile.maritalStatus", choices: maritalStates },
+  { name: "HomePhone", label: "profile.telephone" },
+  { name: "HomeFax", label: "profile.fax" },
+  { name: "HomeCellular", label: "profile.mobile" },
+  { name: "HomeStreetAddress", label: "profile.street" },
+  { name: "HomeCity", label: "profile.city" },
+  { name: "HomeState", label: "profile.region" },
+  { name: "HomeZIP", label: "profile.zip" },
+  { name: "HomeCountry", label: "profile.country", choices: countries },
+  { name: "HomeWWW", label: "profile.personalWebsite" },
 ];
 
 /** Returns the label without a final colon, which only some of the texts have. */
-export function labelOf({ label }: ProfileField): string {
-  return (typeof label === "number" ? ovService.Lang(label) : label).trim().replace(/:$/, "");
+export function labelOf({ name, label }: ProfileField): string {
+  return label ? text(label).trim().replace(/:$/, "") : name;
 }

@@ -16,6 +16,7 @@ import { type Content, loadingState } from "../../ui/elements.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { toast } from "../../ui/overlays.ts";
 import { listField } from "../../ui/settingFields.ts";
+import { text } from "../../ui/texts.ts";
 import { changePassword } from "./changePassword.ts";
 import { accountFields, companyFields, labelOf, type ProfileField, personalFields } from "./fields.ts";
 import { profilePicture } from "./profilePicture.ts";
@@ -138,20 +139,20 @@ export function createView(root: RootScope): View<"UserProfile"> {
         page.typed = {};
       }
       unconfirmed.forget();
-      toast(ovService.Lang(117));
+      toast(text("profile.saved"));
       draw();
     };
     isRestored = false;
     unconfirmed.keepAtOnce(page.typed);
-    const text = JSON.stringify(record);
-    sendReliably(root, () => root.SendCMDToServer([CMD.cs_set_uin_info, ovConst.SessionID, text, () => saved?.()]));
+    const json = JSON.stringify(record);
+    sendReliably(root, () => root.SendCMDToServer([CMD.cs_set_uin_info, ovConst.SessionID, json, () => saved?.()]));
   }
 
   function draw(): void {
     if (container?.hidden !== false) return;
-    const saveButton = html`<button type="button" id="saveProfile" class="ov-primary" data-unsaved @click=${save}>${ovService.Lang(77)}</button>`;
+    const saveButton = html`<button type="button" id="saveProfile" class="ov-primary" data-unsaved @click=${save}>${text("save")}</button>`;
     drawFramePage(container, {
-      title: shown?.name ?? ovService.Lang(721),
+      title: shown?.name ?? text("person.profile"),
       tools: shown?.changes ? saveButton : nothing,
       close: () => root.leavePage(),
       body: shown ? content(shown) : loadingState(),
@@ -169,17 +170,17 @@ export function createView(root: RootScope): View<"UserProfile"> {
       ?disabled=${!ovService.checkRights(RS.QAllowChangeAccountPassword)}
       @click=${() => changePassword(root)}
     >
-      ${ovService.Lang(662)}
+      ${text("profile.changePassword")}
     </button>`;
     return html`<section class="ov-card ov-profile-head">
         <div class="ov-profile-fields">${fields(accountFields)}</div>
         ${picture.draw(isEditable, passwordButton)}
       </section>
       <section class="ov-card">
-        <h3>${ovService.Lang(127)}</h3>
+        <h3>${text("profile.companyFacts")}</h3>
         ${fields(companyFields)}
       </section>
-      ${group(ovService.Lang(148), fields(personalFields))}
+      ${group(text("profile.personalFacts"), fields(personalFields))}
       ${computers.map((computer) => html`<pre class="ov-card ov-computer">${facts.map((name) => fact(name, computer[name]))}</pre>`)}`;
   }
 
@@ -208,7 +209,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
         <vaadin-date-picker
           id=${id}
           accessible-name=${label}
-          placeholder=${ovService.Lang(118)}
+          placeholder=${text("profile.placeholder")}
           auto-open-disabled
           .i18n=${ovService.datePickerTexts(true)}
           .value=${day}
@@ -225,7 +226,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
       <span class="ov-input">
         <input
           .value=${value}
-          placeholder=${ovService.Lang(118)}
+          placeholder=${text("profile.placeholder")}
           spellcheck="false"
           @input=${({ target }: Event) => change(name, (target as HTMLInputElement).value)}
           @keydown=${({ key, repeat, isComposing }: KeyboardEvent) => {

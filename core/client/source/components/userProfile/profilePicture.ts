@@ -2,13 +2,12 @@ import { html, nothing, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { pictureAddress } from "../../../modules/ovtools/other/pictureData.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { sendReliably } from "../../service/reliableSend.ts";
 import { type Content, icon } from "../../ui/elements.ts";
 import { askConfirmation, toast } from "../../ui/overlays.ts";
 import { readPictureFile } from "../../ui/pictureFile.ts";
-import { words } from "../../ui/texts.ts";
+import { text } from "../../ui/texts.ts";
 
 interface Picture {
   uin: number;
@@ -49,7 +48,7 @@ export function profilePicture(root: RootScope, draw: () => void) {
 
   async function clear(): Promise<void> {
     const picture = shown;
-    const question = { message: ovService.Lang(553), confirm: words.delete, cancel: words.cancel };
+    const question = { message: text("profile.askDeletePicture"), confirm: text("delete"), cancel: text("cancel") };
     if (!picture || !(await askConfirmation({ ...question, danger: true }))) return;
     send(picture, "");
   }
@@ -65,7 +64,7 @@ export function profilePicture(root: RootScope, draw: () => void) {
         // The server may only tell others of the change.
         root.$broadcast("setAllUsersInfo", [[{ UIN: picture.uin, Avatar }], true]);
         // After a reconnect, this request is repeated before the picture is sent again.
-        if (!address && !picture.address && SessionID === ovConst.SessionID) toast(ovService.Lang(554));
+        if (!address && !picture.address && SessionID === ovConst.SessionID) toast(text("profile.pictureDeleted"));
       });
       draw();
     });
@@ -83,7 +82,7 @@ export function profilePicture(root: RootScope, draw: () => void) {
     draw(isEditable: boolean, more: Content): TemplateResult {
       const address = shown?.address;
       const buttons = html`<label class="ov-file-button">
-          ${ovService.Lang(78)}
+          ${text("profile.uploadPicture")}
           <input
             type="file"
             id="uploadPhoto"
@@ -91,7 +90,7 @@ export function profilePicture(root: RootScope, draw: () => void) {
             @change=${({ currentTarget }: Event) => void upload(currentTarget as HTMLInputElement)}
           />
         </label>
-        <button type="button" class="ov-plain" ?disabled=${!address} @click=${clear}>${ovService.Lang(79)}</button>
+        <button type="button" class="ov-plain" ?disabled=${!address} @click=${clear}>${text("profile.clearPicture")}</button>
         ${more}`;
       return html`<div class="ov-profile-picture">
         ${address ? html`<img src=${address} alt="" />` : html`<span>${icon("user")}</span>`}

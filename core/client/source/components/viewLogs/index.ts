@@ -130,7 +130,7 @@ export function createView(root: RootScope): View<"ViewLogs"> {
     ></vaadin-date-picker>`;
     const nothingRead = emptyState("file-text-o", problem || text("logs.empty"));
     drawFramePage(container, {
-      title: ovService.Lang(586),
+      title: text("logs.title"),
       tools: html`<span class="ov-log-days">${picker("from", text("logs.from"))}–${picker("to", text("logs.to"))}</span>`,
       close: () => root.leavePage(),
       wide: true,

@@ -1,4 +1,3 @@
-import type { CommonTextNumber, TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import "@vaadin/button";
 import { html, nothing, render, type TemplateResult } from "lit";
 import { unsafeHTML } from "lit/directives/unsafe-html.js";
@@ -18,7 +17,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { icon } from "../../ui/elements.ts";
 import { FloatingWindow } from "../../ui/floatingWindow.ts";
 import { askConfirmation, toast } from "../../ui/overlays.ts";
-import { text, words } from "../../ui/texts.ts";
+import { type TextKey, text } from "../../ui/texts.ts";
 import { voiceSettings } from "./voiceSettings.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -60,10 +59,9 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
   let seconds = 0;
   let ticks: ReturnType<typeof setInterval> | undefined;
   const closing = new AbortController();
-  const common = (id: CommonTextNumber) => ovService.Lang({ id, from: "common" });
   const box = new FloatingWindow({
     id: "voiceMessage",
-    title: common(776),
+    title: text("voice.title"),
     width: 360,
     height: 256,
     leave: () => void leave(),
@@ -156,7 +154,7 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
       (await askConfirmation({
         message: text("voice.discard"),
         confirm: text("voice.discardIt"),
-        cancel: words.cancel,
+        cancel: text("cancel"),
         danger: true,
         signal: closing.signal,
       }));
@@ -177,13 +175,13 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
   function draw(): void {
     const target = getTarget();
     const isRecording = phase === "recording" || phase === "stopping";
-    const sign = isRecording ? html`<span>${icon("circle")} ${text("voice.recording")}</span>` : common(769);
+    const sign = isRecording ? html`<span>${icon("circle")} ${text("voice.recording")}</span>` : text("voice.ready");
     const action = {
-      idle: html`<vaadin-button theme="primary" @click=${start}>${icon("microphone")} ${common(770)}</vaadin-button>`,
-      starting: html`<vaadin-button disabled>${common(770)}</vaadin-button>`,
-      recording: html`<vaadin-button @click=${() => void stop()}>${icon("stop")} ${common(771)}</vaadin-button>`,
-      stopping: html`<vaadin-button disabled>${common(771)}</vaadin-button>`,
-      preview: html`<vaadin-button theme="primary" ?disabled=${!target} @click=${send}>${common(768)}</vaadin-button>`,
+      idle: html`<vaadin-button theme="primary" @click=${start}>${icon("microphone")} ${text("voice.start")}</vaadin-button>`,
+      starting: html`<vaadin-button disabled>${text("voice.start")}</vaadin-button>`,
+      recording: html`<vaadin-button @click=${() => void stop()}>${icon("stop")} ${text("voice.stop")}</vaadin-button>`,
+      stopping: html`<vaadin-button disabled>${text("voice.stop")}</vaadin-button>`,
+      preview: html`<vaadin-button theme="primary" ?disabled=${!target} @click=${send}>${text("send")}</vaadin-button>`,
     }[phase];
     const receiver = target ? text("voice.to", target.title) : text("voice.noDialog");
     render(
@@ -212,11 +210,11 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
   box.show(true);
 }
 
-const micReasons: Record<string, TextNumber> = { denied: 1135, nodevice: 1136 };
+const micReasons: Record<string, TextKey> = { denied: "microphone.denied", nodevice: "microphone.none" };
 
 function describeError(failure: unknown): string {
   const known = micReasons[ovService.micErrorReason(failure)];
-  return known ? ovService.Lang(known) : (failure as Error).message;
+  return known ? text(known) : (failure as Error).message;
 }
 
 function recordingName(extension: string): string {

@@ -1,8 +1,8 @@
 import { lazyLoad } from "../../../modules/ovtools/other/lazy.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { attachActions } from "../../service/contributionPoints.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
+import { text } from "../../ui/texts.ts";
 
 /** Adds voice messages to the attachment menu. */
 export function addVoiceMessages(root: RootScope, getDialog: () => OpenDialog | undefined): void {
@@ -12,7 +12,7 @@ export function addVoiceMessages(root: RootScope, getDialog: () => OpenDialog | 
     group: "attach",
     order: 6,
     icon: "microphone",
-    label: () => ovService.Lang({ id: 776, from: "common" }),
+    label: () => text("voice.title"),
     run: () => withWindow((show) => show(root, getDialog)),
   });
 }

@@ -1,13 +1,11 @@
-import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import "@vaadin/button";
 import { html, render } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { registerView } from "../../service/views.ts";
 import { type Content, icon } from "../../ui/elements.ts";
 import { scheduleDraw } from "../../ui/scheduleDraw.ts";
-import { text } from "../../ui/texts.ts";
+import { type TextKey, text } from "../../ui/texts.ts";
 
 /** Shown while no dialog is open: a greeting, and buttons that open a first dialog. */
 export function welcomeController(root: RootScope): void {
@@ -31,19 +29,19 @@ export function welcomeController(root: RootScope): void {
     const [conference] = root.$broadcast("getChannelsList") ?? [];
     const partner = root.$broadcast("getFirstDialog");
     const isPrivate = root.$broadcast("getDefaultDialogTab") === "privates";
-    const openButton = (sign: string, label: TextNumber, isFirst: boolean, run: () => void): Content =>
-      html`<vaadin-button theme=${isFirst ? "primary" : ""} @click=${run}>${icon(sign)} ${ovService.Lang(label)}</vaadin-button>`;
+    const openButton = (sign: string, label: TextKey, isFirst: boolean, run: () => void): Content =>
+      html`<vaadin-button theme=${isFirst ? "primary" : ""} @click=${run}>${icon(sign)} ${text(label)}</vaadin-button>`;
     render(
       html`<div class="ov-welcome">
         <img src="modules/images/logo.svg" alt="" />
-        <h1>${ovService.Lang(951, [DisplayName || Nick])}</h1>
-        <p>${conference || partner ? ovService.Lang(952) : text("welcome.choosePerson")}</p>
+        <h1>${text("welcome.title", DisplayName || Nick)}</h1>
+        <p>${conference || partner ? text("welcome.chooseDialog") : text("welcome.choosePerson")}</p>
         <div class="ov-welcome-ways">
-          ${conference ? openButton("users", 953, !isPrivate || !partner, () => openConference(conference.UID)) : ""}
-          ${partner ? openButton("comment", 954, isPrivate || !conference, () => openPrivate(partner)) : ""}
+          ${conference ? openButton("users", "dialogs.conferences", !isPrivate || !partner, () => openConference(conference.UID)) : ""}
+          ${partner ? openButton("comment", "welcome.privates", isPrivate || !conference, () => openPrivate(partner)) : ""}
         </div>
         <button type="button" id="openImportant" class="ov-link" @click=${openNotices}>
-          ${icon("star-o")} ${ovService.Lang(719)}
+          ${icon("star-o")} ${text("important")}
         </button>
       </div>`,
       container,

@@ -14,7 +14,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { Content } from "../../ui/elements.ts";
-import { type TextKey, text, words } from "../../ui/texts.ts";
+import { type TextKey, text } from "../../ui/texts.ts";
 import { transferRow } from "../../ui/transferRow.ts";
 import { attachActions, strips } from "../contributionPoints.ts";
 import { ovConst } from "../ovConst.ts";
@@ -114,7 +114,7 @@ export function directFiles(root: RootScope): void {
     const { current } = sender;
     if (!current) return nothing;
     const { uin, isAccepted, progress } = current;
-    const waiting = ovService.Lang({ id: 381, from: "common" });
+    const waiting = text("direct.waiting");
     return row("upload", uin, () => sender.cancel(), isAccepted ? progress : undefined, waiting);
   }
 
@@ -128,7 +128,7 @@ export function directFiles(root: RootScope): void {
       title: root.getDisplayName(uin),
       note: progress?.size ? `${progress.done} / ${progress.size}` : waiting,
       percent: progress?.percent,
-      button: { icon: "times", label: words.cancel, run: cancel },
+      button: { icon: "times", label: text("cancel"), run: cancel },
     });
   }
 }

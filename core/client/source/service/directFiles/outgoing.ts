@@ -2,7 +2,6 @@ import type { DirectAcceptance, DirectTransfer, ProgressInfo } from "../../../mo
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askHost, tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { ovConst } from "../ovConst.ts";
@@ -31,7 +30,7 @@ export class DirectSender {
   send(uin: number, folders: boolean): void {
     if (this.current) return;
     if (this.#root.$broadcast("getUserState", [uin]) === ovConst.states.offline) {
-      toast(ovService.Lang({ id: 376, from: "common" }), "error");
+      toast(text("direct.onlyOnline"), "error");
     } else {
       askHost(CMD.ce_file_direct_upload_prepare, uin, false, folders).catch(this.#explain);
     }

@@ -2,7 +2,6 @@ import type { OfferedFile } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askHost, tellHost, within } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { whenPointerIdle } from "../../ui/userActivity.ts";
@@ -64,13 +63,13 @@ export class DirectReceive {
     };
     // Adds the tool without opening it: it would replace the one that the user may be working in.
     show(false);
-    const text = `${ovService.Lang(600)} ${offer.name}`;
+    const message = `${text("files.offered")} ${offer.name}`;
     const card = new AbortController();
     this.#cards.set(uin, card);
     openOrOffer(this.#root, {
       kind: "files",
       target: "ReceiveFiles",
-      text,
+      text: message,
       open: () => show(true),
       signal: card.signal,
     });

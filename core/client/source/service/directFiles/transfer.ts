@@ -1,7 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { toast } from "../../ui/overlays.ts";
+import { text } from "../../ui/texts.ts";
 
 /** The progress of a transfer. */
 export interface Progress {
@@ -15,7 +15,7 @@ export const noProgress: Progress = { percent: 0, done: "", size: "" };
 
 /** Shows in the dialog and in a short message that a transfer was aborted. */
 export function showAborted(root: RootScope, uin: number): void {
-  const Msg = ovService.Lang({ id: 377, from: "common" });
+  const Msg = text("direct.aborted");
   root.$broadcast("addCustomMSG", [{ UIN: uin, Msg, noNotify: true }]);
   toast(Msg);
 }

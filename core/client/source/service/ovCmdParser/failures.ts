@@ -2,6 +2,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { isAwaiting, runAsResult } from "../../ui/keyboardFocus.ts";
+import { text } from "../../ui/texts.ts";
 import { ovConst } from "../ovConst.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
 import { session } from "../session.ts";
@@ -88,27 +89,27 @@ export function failureHandlers(context: HubContext) {
     root.$broadcast("serverRefused");
   }
 
-  function onError({ ErrNum, Params: params = [ovService.Lang(517)], PortNode, HTTPS }: ServerError): void {
+  function onError({ ErrNum, Params: params = [text("connection.none")], PortNode, HTTPS }: ServerError): void {
     const number = ErrNum || NetworkError;
-    const text = ovService.Error(number) ?? "";
+    const message = ovService.Error(number) ?? "";
     if (!ovConst.LoggedIn && PortNode !== undefined) Object.assign(ovConst.UserInfo, { PortNode, HTTPS });
-    console.warn(`ERR [${number}]: ${ovService.myReplace(text, params)}`);
+    console.warn(`ERR [${number}]: ${ovService.myReplace(message, params)}`);
     if (isPassingError(number)) {
       root.ErrorActions[number]?.(params);
       onRefusal();
-      root.$broadcast("shortErrorMsg", [text ? ovService.myReplace(text, params) : ovService.Lang(993)]);
+      root.$broadcast("shortErrorMsg", [message ? ovService.myReplace(message, params) : text("forward.failed")]);
       return;
     }
 
     const change = refusedChanges.get(number);
     if (change && context.callbacks.takeFirst(change, () => true)) {
-      showRefusal(number, text, params, change === CMD.cs_set_account_password);
+      showRefusal(number, message, params, change === CMD.cs_set_account_password);
       return;
     }
 
     if (number === NetworkError) {
       // In an open session the next ping detects a lost connection.
-      if (!ovConst.LoggedIn) fail("disconnect", number, text, params);
+      if (!ovConst.LoggedIn) fail("disconnect", number, message, params);
       return;
     }
     // Read first, because the handlers of `serverRefused` stop waiting.
@@ -118,7 +119,7 @@ export function failureHandlers(context: HubContext) {
     const dropped = [...refusedChanges.values()].filter((code) => context.callbacks.takeFirst(code, () => true));
     const isSessionEnd = (session.phase === "login" ? lastingRefusals : fatalErrors).has(number);
     const isAwaited = wasAwaiting || dropped.includes(CMD.cs_set_account_password);
-    fail(isSessionEnd ? "sessionEnd" : "refusal", number, text, params, isAwaited);
+    fail(isSessionEnd ? "sessionEnd" : "refusal", number, message, params, isAwaited);
   }
 
   /** Only an answer that the user waits for takes the focus. */
@@ -193,8 +194,8 @@ export function failureHandlers(context: HubContext) {
       root.$broadcast("stopCurrentCall");
       root.$broadcast("clearNotificationBlink");
     }
-    const message = `${ovService.Error(Disconnected)}\n${ovService.Lang(539)}\n${reason}`.trimEnd();
-    root.$broadcast("ErrorMsg", [Disconnected, message, [], logOut, ovService.Lang(540)]);
+    const message = `${ovService.Error(Disconnected)}\n${text("connection.restoring")}\n${reason}`.trimEnd();
+    root.$broadcast("ErrorMsg", [Disconnected, message, [], logOut, text("connection.giveUp")]);
   }
 
   /** Forgets the saved login, so that the reloaded page doesn't log in by itself. */
@@ -210,7 +211,7 @@ export function failureHandlers(context: HubContext) {
     showForm();
   });
 
-  const onDrop = () => fail("disconnect", "0", ovService.Lang(517));
+  const onDrop = () => fail("disconnect", "0", text("connection.none"));
 
   function onCloseRequest(): void {
     const mayClose = !ovConst.LoggedIn || ovService.checkRights(CMD.RS.QAllowCloseProgram);

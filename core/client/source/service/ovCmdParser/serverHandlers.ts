@@ -126,7 +126,7 @@ export function serverHandlers(context: HubContext) {
       const showNotice = ([user]: { DisplayName: string; ChangeID?: number | undefined }[]) => {
         // The server sends -1 for a user that doesn't exist any more.
         if (!user || user.DisplayName === unknownName || user.ChangeID === -1) return;
-        const Text = ovService.Lang(651, [user.DisplayName]);
+        const Text = text("person.cameOnline", user.DisplayName);
         send("addCustomMSG", [{ UIN, inOnline: true, noBlink: true, Text }]);
       };
       send("getInfoByUserUINs", [UIN, showNotice]);
@@ -223,7 +223,7 @@ export function serverHandlers(context: HubContext) {
     [CMD.sc_broadcast]: emit("onReceiveBroadcast"),
     [CMD.sc_close_broadcast_window]: () => send("closeReceiveBroadcast"),
     [CMD.sc_broadcast_read_notify]: (read) => {
-      const Msg = ovService.Lang(643, [read.ID, read.ReadedCount, read.TotalCount, read.UserNick]);
+      const Msg = text("broadcast.readBy", read.ID, read.ReadedCount, read.TotalCount, read.UserNick);
       send("addCustomMSG", [{ UIN: ovConst.VerlaUIN, Msg }]);
     },
     [CMD.sc_bbs_changed]: unlockInterface(() => send("receiveBBS")),
@@ -235,7 +235,7 @@ export function serverHandlers(context: HubContext) {
     },
     [CMD.sc_files_request_transfer]: (request) => {
       send("on_file_request_transfer", [request]);
-      send("showNotifyMessage", [true, ovService.Lang(600), request.DisplayName, false, request.UIN]);
+      send("showNotifyMessage", [true, text("files.offered"), request.DisplayName, false, request.UIN]);
     },
     [CMD.sc_files_transfer_accept]: emit("on_file_direct_upload_accept"),
     [CMD.sc_files_transfer_progress]: emit("on_files_transfer_progress"),
@@ -248,7 +248,7 @@ export function serverHandlers(context: HubContext) {
     [CMD.sc_files_transfer_request_abort]: stopTransfer("incoming"),
     // The other client can't connect to this one. Its user gets a message that says what to do instead.
     [CMD.sc_file_internal_send_idx]: ({ UIN }) => {
-      const message = { UIN, Msg: ovService.Lang(620), MsgType: CMD.msgType.TEXT };
+      const message = { UIN, Msg: text("files.firewall"), MsgType: CMD.msgType.TEXT };
       root.SendCMDToServer([CMD.cs_private_msg, ovConst.SessionID, JSON.stringify(message)]);
     },
 

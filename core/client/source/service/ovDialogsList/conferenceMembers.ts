@@ -1,5 +1,6 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { text } from "../../ui/texts.ts";
 import { unknownName } from "../../ui/unknownName.ts";
 import { ovConst } from "../ovConst.ts";
 import type { StateChanges, UserRecord } from "../serverMessages/people.ts";
@@ -81,8 +82,8 @@ export function conferenceMembers(
     const { UID, UIN, ModerDisplayName = "", UserDisplayName = "" } = source;
     const isOwn = ovService.IM(UIN);
     const Text = isOwn
-      ? ovService.Lang(550, [conferences.getConfName(UID), ModerDisplayName])
-      : ovService.Lang(551, [ModerDisplayName, UserDisplayName]);
+      ? text("conf.kickedMe", conferences.getConfName(UID), ModerDisplayName)
+      : text("conf.kicked", ModerDisplayName, UserDisplayName);
     if (!isOwn) root.$broadcast("addCustomMSG", [{ ...source, Text }]);
     else if (!quiet) root.$broadcast("shortErrorMsg", [Text]);
     if (isOwn) root.$broadcast("dialogGone", [`UID-${UID}`]);

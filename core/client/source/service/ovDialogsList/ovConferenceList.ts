@@ -1,7 +1,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { awaitResult, cancelResultWait, isAwaiting } from "../../ui/keyboardFocus.ts";
 import { toSingleLine } from "../../ui/markup.ts";
 import { askConfirmation } from "../../ui/overlays.ts";
@@ -119,8 +118,8 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
     if ((held || unread > 0) && (fields.IDMsgRead ?? 0) < info.IDMsgRead) this.sendReadMark(info);
     this.root.$broadcast("addOrUpdateConfDialogs", [{ ...info }]);
     if (unread > 0) {
-      const text = `${ovService.Lang(722, [info.ConfName])}${unread}`;
-      this.root.$broadcast("showNotifyMessage", [true, text, "", true, UID]);
+      const message = `${text("conf.unread", info.ConfName)}${unread}`;
+      this.root.$broadcast("showNotifyMessage", [true, message, "", true, UID]);
     } else if (held && info.IDMsgRead > wasRead) {
       // The messages were read on another computer in the meantime.
       tellHost(CMD.ce_hide_notify, `UID-${UID}`);
@@ -224,11 +223,11 @@ export class OVConferenceList extends DialogStore<ConferenceEntry> {
   /** Asks for confirmation, because a hidden conference is hard to find again. */
   async leaveConf(uid: number): Promise<void> {
     if (!this.hasConf(uid)) return;
-    const message = `${ovService.Lang(28)} "${toSingleLine(this.getConfName(uid))}"?`;
+    const message = `${text("conf.leave")} "${toSingleLine(this.getConfName(uid))}"?`;
     const isConfirmed = await askConfirmation({
       message,
-      confirm: ovService.Lang(43),
-      cancel: ovService.Lang(44),
+      confirm: text("yes"),
+      cancel: text("no"),
       danger: true,
     });
     if (!isConfirmed) return;

@@ -3,6 +3,7 @@ import { serverTimeoutMs } from "../../../modules/cmd/serverTimeout.ts";
 import { tellHost, within } from "../../../modules/ovtools/other/askHost.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { text } from "../../ui/texts.ts";
 import { ovConst } from "../ovConst.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
 import type { UserRecord } from "../serverMessages/people.ts";
@@ -95,7 +96,7 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
     if (isRestored && dialogs.entries.some((entry) => isShorter(dialogFields(entry)))) list.renumber();
     let unread = 0;
     for (const entry of dialogs.entries) unread += applyEntry(entry, isRestored);
-    if (unread) root.$broadcast("showNotifyMessage", [true, `${ovService.Lang(713)}${unread}`, "", false]);
+    if (unread) root.$broadcast("showNotifyMessage", [true, `${text("dialogs.unread")}${unread}`, "", false]);
     setVersion(dialogs.version);
     if (!dialogs.isStored)
       stored.replace(

@@ -4,9 +4,9 @@
  */
 
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type Markup, markup } from "../../ui/markup.ts";
+import { type TextKey, text } from "../../ui/texts.ts";
 import { removeNode } from "./grouping.ts";
 import { type DrawnNotice, noticeText } from "./notices.ts";
 import type { Notice } from "./records.ts";
@@ -15,22 +15,22 @@ const maxFiles = 10;
 
 export function drawLocalNotice(notice: Notice): DrawnNotice {
   const { SHOW_RECEIVED_FILES, SHOW_UPLOADED_FILES } = CMD.msgType;
-  if (notice.MsgType === SHOW_RECEIVED_FILES) return fileList(notice, 597);
-  if (notice.MsgType === SHOW_UPLOADED_FILES) return fileList(notice, 599);
+  if (notice.MsgType === SHOW_RECEIVED_FILES) return fileList(notice, "files.received");
+  if (notice.MsgType === SHOW_UPLOADED_FILES) return fileList(notice, "files.sent");
   const html = noticeText(String(notice.Text ?? notice.Msg ?? ""));
   return { html, notification: { text: html }, ...(notice.inOnline && { icon: "fa-circle ov-online" }) };
 }
 
-function fileList({ FilesList = [], Count = 0, Size = 0, Path = "" }: Notice, text: TextNumber): DrawnNotice {
+function fileList({ FilesList = [], Count = 0, Size = 0, Path = "" }: Notice, title: TextKey): DrawnNotice {
   const [folder = ""] = typeof Path === "string" ? Path.split(",", 1) : Path;
-  const head = ovService.Lang(text, [Count, ovService.formatFileSize(Size)]);
+  const head = text(title, Count, ovService.formatFileSize(Size));
   const files = FilesList.slice(0, maxFiles).map(({ filePath, fileName, size }): Markup => {
     return markup`<br><span class="brown">${ovService.readableFileName(filePath || fileName || "")}</span> (${ovService.formatFileSize(size)})`;
   });
   const more = FilesList.length - maxFiles;
   const link = markup`<span class="finger bolder fileLink openFolder" filepath="${folder}"
-    title="${ovService.Lang(574)}">${head}</span>`;
-  const html = markup`${link}${files}${more > 0 && markup`<br>${ovService.Lang(598, more)}`}`;
+    title="${text("files.showInFolder")}">${head}</span>`;
+  const html = markup`${link}${files}${more > 0 && markup`<br>${text("files.more", more)}`}`;
   return { html, icon: "fa-folder-open-o" };
 }
 

@@ -2,7 +2,7 @@
 
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { nameInText } from "../../../modules/ovtools/ovRenderer/authors.ts";
-import { numberedText } from "../../../modules/ovtools/ovRenderer/drawing.ts";
+import { markupText } from "../../../modules/ovtools/ovRenderer/drawing.ts";
 import {
   type MediaConfNotice,
   readCallAttempt,
@@ -15,9 +15,9 @@ import { authorOf, type ChatMessageRecord } from "../../../modules/ovtools/ovRen
 import { isOfKind, type TypesOf } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
 import { drawPlainText, paragraphs } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
-import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { fillMarkup, type Markup, markup } from "../../ui/markup.ts";
+import { type TextKey, text } from "../../ui/texts.ts";
 import { ovConst } from "../ovConst.ts";
 import { dateAndTime, drawTime, type Item, type Timed } from "./items.ts";
 import type { Surroundings } from "./nodes.ts";
@@ -55,34 +55,37 @@ const invited: NoticeDrawer = ({ Msg, Nick }, { getDisplayName }) => {
   const isMe = users.length === 1 && ovService.IM(users[0]);
   const names = users.slice(0, maxNames).map((uin, i) => markup`${i > 0 && ", "}${nameInText(uin, getDisplayName)}`);
   if (users.length > maxNames) names.push(markup` … (${users.length})`);
-  const text = isMe ? ovService.Lang(715) : fillMarkup(ovService.Lang(716), names);
-  return withNotification(markup`${Nick && markup`<b>${Nick}</b>: `}${text}`, "fa-user-plus");
+  const line = isMe ? text("conf.invitedMe") : fillMarkup(text("conf.invited"), names);
+  return withNotification(markup`${Nick && markup`<b>${Nick}</b>: `}${line}`, "fa-user-plus");
 };
 
 const callAttempt: NoticeDrawer = ({ Msg }, { getDisplayName }) => {
   const call = readCallAttempt(Msg);
   const [from, to] = [call?.UINFrom, call?.UINTo].map((uin) => nameInText(uin ?? 0, getDisplayName));
   const who = call && markup`:   ${from}  ➜  ${to}`;
-  return withNotification(markup`${ovService.Lang(778)}${who}`, "fa-phone");
+  return withNotification(markup`${text("call.attempt")}${who}`, "fa-phone");
 };
 
 /** The texts for voice and for video conferences. */
 const { MEDIA_CONF_START, MEDIA_CONF_CLOSE, MEDIA_CONF_JOIN, MEDIA_CONF_LEAVE } = CMD.msgType;
-const mediaConfTexts: Record<number, [voice: TextNumber, video: TextNumber]> = {
-  [MEDIA_CONF_START]: [758, 1004],
-  [MEDIA_CONF_CLOSE]: [759, 1005],
-  [MEDIA_CONF_JOIN]: [776, 1006],
-  [MEDIA_CONF_LEAVE]: [777, 1007],
+const mediaConfTexts: Record<number, [voice: TextKey, video: TextKey]> = {
+  [MEDIA_CONF_START]: ["mediaConf.voiceStarted", "mediaConf.videoStarted"],
+  [MEDIA_CONF_CLOSE]: ["mediaConf.voiceEnded", "mediaConf.videoEnded"],
+  [MEDIA_CONF_JOIN]: ["mediaConf.voiceJoined", "mediaConf.videoJoined"],
+  [MEDIA_CONF_LEAVE]: ["mediaConf.voiceLeft", "mediaConf.videoLeft"],
 };
 
 const mediaConference: NoticeDrawer = (message, { getDisplayName }) => {
   const body = readMediaConf(message.Msg);
   const { VOICE, VIDEO } = ovConst.mediaConf;
   if (body?.Type !== VOICE && body?.Type !== VIDEO) return null;
-  const [voice, video] = mediaConfTexts[message.MsgType as number] ?? [758, 1004];
+  const [voice, video] = mediaConfTexts[message.MsgType as number] ?? [
+    "mediaConf.voiceStarted",
+    "mediaConf.videoStarted",
+  ];
   const isEnd = message.MsgType === MEDIA_CONF_CLOSE;
   const about = isEnd ? ovService.MyFormatTime(body.Duration) : nameInText(authorOf(message), getDisplayName);
-  const html = fillMarkup(ovService.Lang(body.Type === VOICE ? voice : video), about);
+  const html = fillMarkup(text(body.Type === VOICE ? voice : video), about);
   const icon = body.Type === VOICE ? "fa-microphone" : "fa-video-camera";
   return withNotification(isEnd ? markup`<span title="${members(body, getDisplayName)}">${html}</span>` : html, icon);
 };
@@ -120,7 +123,7 @@ const types = CMD.msgType;
 const notices: Record<TypesOf<"notice">, NoticeDrawer> = {
   [types.CONF_BAN]: ({ Msg }) => ({ html: noticeText(Msg), icon: "fa-ban" }),
   [types.CONF_INVITED]: invited,
-  [types.HISTORY_REMOVED]: () => withNotification(numberedText(383)),
+  [types.HISTORY_REMOVED]: () => withNotification(markupText("conf.cleared")),
   [types.MEDIA_CALL_START]: callAttempt,
   [MEDIA_CONF_START]: mediaConference,
   [MEDIA_CONF_CLOSE]: mediaConference,

@@ -41,8 +41,8 @@ const newConference: Signal = (root, message) => {
   const { UID = 0, showNotify, Msg } = message;
   const uin = authorOf(message);
   if (!showNotify || ovService.IM(uin)) return;
-  const text = ovService.Lang(702, readConfCreated(Msg)?.Name ?? "");
-  notify(root, { text, title: root.getDisplayName(uin), isConference: true, id: UID });
+  const invitation = text("conf.invitation", readConfCreated(Msg)?.Name ?? "");
+  notify(root, { text: invitation, title: root.getDisplayName(uin), isConference: true, id: UID });
 };
 
 export const signals: Record<TypesOf<"signal">, Signal> = {

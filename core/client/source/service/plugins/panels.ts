@@ -1,7 +1,7 @@
 import type { PluginManifest, PluginSlotRecord } from "../../../modules/cmd/pluginRecords.ts";
 import { name as brief } from "../../../modules/ovtools/other/fields.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { FloatingWindow } from "../../ui/floatingWindow.ts";
+import { text } from "../../ui/texts.ts";
 import type { ActivePlugin } from "./activePlugin.ts";
 import type { PluginClient } from "./client.ts";
 import { askPluginHost, debug } from "./hostChannel.ts";
@@ -109,7 +109,7 @@ export function slotOf({ entry }: PluginManifest, name: string): PluginSlotRecor
 
 function titleOf({ manifest }: ActivePlugin, name: string): string {
   const title = brief(manifest.name);
-  return name === "settings" ? `${title}: ${ovService.Lang(15)}` : title;
+  return name === "settings" ? `${title}: ${text("settings.title")}` : title;
 }
 
 /** Limits a window to 90 % of the page, also if the plugin requests a larger one. */

@@ -22,7 +22,6 @@ export interface OtherTexts {
   common: NumbersOf<typeof common>;
   admin: NumbersOf<typeof admin>;
 }
-export type CommonTextNumber = OtherTexts["common"];
 
 type TextRequest = TextOptions &
   (

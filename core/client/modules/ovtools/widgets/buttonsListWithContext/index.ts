@@ -6,7 +6,7 @@ import "@vaadin/button";
 import { html, type TemplateResult } from "lit";
 import { icon } from "../../../../source/ui/elements.ts";
 import { askConfirmation, askText, type MenuEntry } from "../../../../source/ui/overlays.ts";
-import { ovService } from "../../ovService/ovServices.ts";
+import { text } from "../../../../source/ui/texts.ts";
 
 interface CommonAction {
   /** Identifies the action for `emitAction`. */
@@ -92,8 +92,8 @@ async function edit<T>(action: NameAction<T>, [item]: readonly T[]): Promise<voi
     title: action.label,
     label: action.editTitle,
     value: (action.type === "edit" && item !== undefined && action.nameOf?.(item)) || "",
-    confirm: ovService.Lang({ id: 367, from: "common" }),
-    cancel: ovService.Lang({ id: 369, from: "common" }),
+    confirm: text("save"),
+    cancel: text("cancel"),
     refuse: (name) => action.confirm(name.trim(), item),
   });
 }
@@ -105,8 +105,8 @@ async function remove<T>(action: DeleteAction<T>, items: readonly T[]): Promise<
   const confirmed = await askConfirmation({
     message:
       after === undefined ? html`${before}` : html`${before}<b>${items.map(action.nameOf).join(", ")}</b>${after}`,
-    confirm: ovService.Lang({ id: 368, from: "common" }),
-    cancel: ovService.Lang({ id: 369, from: "common" }),
+    confirm: text("delete"),
+    cancel: text("cancel"),
     danger: true,
   });
   if (confirmed) action.confirm(items);
