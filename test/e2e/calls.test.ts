@@ -340,8 +340,8 @@ test("answers calls that come at a bad moment", async (t) => {
       await boris.page.keyboard.press("Tab");
       assert.equal(await boris.page.evaluate(() => document.activeElement?.id), id);
     }
-    // What the user writes is for the partner, and doesn't answer the call. After a click on the card, the first Enter only
-    // returns the focus to the text.
+    // What the user writes is for the partner, and doesn't answer the call. After a click on the card, the first Enter
+    // only returns the focus to the text.
     await write(boris, "In a minute");
     await message(boris, "In a minute").waitFor();
     await boris.page.keyboard.type("or two");

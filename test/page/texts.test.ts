@@ -58,7 +58,7 @@ test("shortens long file names, and removes direction marks from them", () => {
   assert.ok(ovService.readableFileName(`a${"👍".repeat(1000)}`).endsWith("👍…"));
 });
 
-test("names the month and the weekday after a flight to the east, too", () => {
+test("names the right month and weekday after a flight to the east", () => {
   for (const zone of ["America/New_York", "Asia/Tokyo"]) {
     process.env.TZ = zone;
     assert.equal(ovService.formatDate(new Date(2027, 0, 3), "d MMM"), "3 января", zone);

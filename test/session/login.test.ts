@@ -219,7 +219,7 @@ test("closes a connection on which the server doesn't answer a probe", async (t)
   assert.equal(page.send(CMD.Ping), `${CMD.Ping}\r{"${CMD.sc_drop_connect}":{}}`);
 });
 
-test("notices during the login that the computer has changed to another network", async (t) => {
+test("notices during the login that the computer has changed networks", async (t) => {
   const address = (change: "add" | "del", own: string) => execFileSync("ip", ["addr", change, own, "dev", "lo"]);
   address("add", "10.9.1.1/32");
   const server = await start(t, { host: "10.9.1.1" });

@@ -46,7 +46,7 @@ export function routeOf(link: string, { webPath, uin, platform = process.platfor
   if (/^ftp/i.test(link)) return { to: "ftp", target: link };
   if (/^(?:local:\/\/|folder:)/.test(link)) {
     const target = folderOf(link, platform);
-    // Only its scheme is parsed: a desktop may open an address that isn't valid here.
+    // Parses only the scheme: a desktop may open addresses that `URL` doesn't accept.
     const scheme = URL.parse(`${target.split(":", 1)}:`)?.protocol ?? "";
     return blockedSchemes.has(scheme) ? nowhere : { to: "folder", target };
   }

@@ -1,6 +1,7 @@
 /**
- * The keys of the texts that have a number. Plain numbers are those of modules/textsource/www/chat; `admin` and `common`
- * are the tables beside it. New texts don't get a number, see texts.ts.
+ * The keys of the texts that have a number. Plain numbers are those of modules/textsource/www/chat; `admin` and
+ * `common` are the tables beside it. To find the key of a text, search for its wording there and for the number here.
+ * New texts don't get a number, see texts.ts.
  */
 import type { OtherTexts, TextNumber } from "../../modules/ovtools/ovService/base/texts.ts";
 import type en from "../../modules/textsource/www/client/en.json";

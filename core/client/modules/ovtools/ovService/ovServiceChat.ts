@@ -87,7 +87,7 @@ function FilterFiled(options: FilterOptions): FilterField {
     const act = options.keyEvents?.[event.keyCode];
     if (!act) return;
     const isEnter = event.key === "Enter";
-    // Held down, it would soon choose the first of several items.
+    // If Enter is held down, it would soon choose the first of several items.
     if (isEnter && event.repeat) return event.preventDefault();
     const isListed = timer === undefined && canBeRead(listedAt);
     // Applies the pending filter first, so that the key acts on the items that match.

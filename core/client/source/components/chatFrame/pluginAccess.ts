@@ -9,7 +9,7 @@ export function addPluginComposerApi(conversation: Conversation): void {
     if (!conversation.isVisible) return "composer is not available";
     const end = input.value.length;
     const isAtEnd = input.selectionStart === end;
-    // As after typing, the draft is stored and the text can be undone.
+    // These events store the draft and let the user undo the text, as after typing.
     input.dispatchEvent(new InputEvent("beforeinput", { data: text }));
     input.setRangeText(text, end, end, isAtEnd ? "end" : "preserve");
     input.dispatchEvent(new InputEvent("input"));

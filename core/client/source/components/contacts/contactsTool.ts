@@ -23,7 +23,6 @@ interface ToolOptions {
   name: "CommonContacts" | "PersonalContacts";
   /** The list whose checksum shows whether it has changed. */
   list: keyof typeof ovConst.contactsCaches;
-  /** Number of the text with the tool's name. */
   title: TextKey;
   /** Storage key for the open groups. */
   storageName: string;

@@ -28,7 +28,9 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
   const list = new LongList<Row>(rowHeight, row, (item) => (typeof item === "string" ? item : item.UIN));
   list.element.addEventListener("keydown", gridKeys);
 
-  /** Opens the only person found, or the first one of that name if several were listed. Called for Enter in the field. */
+  /**
+   * Opens the only person found, or the first one of that name if several were listed. Called for Enter in the field.
+   */
   function openFound(isListed: boolean): void {
     const people = list.items.filter((item) => typeof item !== "string");
     const named = findNamed(people, filterText, ({ DisplayName }) => DisplayName);
