@@ -43,6 +43,7 @@ test("sends a file byte for byte, and opens it where it was saved", async (t) =>
   const link = boris.page.locator(".openOrDownloadFile", { hasText: "Звіт за рік.bin" });
   const other = boris.page.locator(".openOrDownloadFile", { hasText: "later.bin" });
   const saved = join(folder, "saved.bin");
+  const retry = boris.page.getByRole("button", { name: "Try again" });
 
   await step(t, "sends a file although another one is refused", async () => {
     const film = join(folder, "film.mp4");
@@ -59,7 +60,7 @@ test("sends a file byte for byte, and opens it where it was saved", async (t) =>
     server.disturb("files", { status: 500 });
     await link.dblclick();
     // It is saved to the chosen path.
-    await boris.page.getByRole("button", { name: "Try again" }).click();
+    await retry.click();
     await boris.page.getByText("File downloaded").waitFor();
     assert.equal(sha1(readFileSync(saved)), sha1(content));
     assert.equal(boris.calls.filter(({ call }) => call === "dialog.showSaveDialog").length, 1);
@@ -89,30 +90,33 @@ test("sends a file byte for byte, and opens it where it was saved", async (t) =>
     writeFileSync(later, "later");
     // It is no picture, although it was chosen as one.
     await attachFiles(ann, "Image", later);
+    // Damaged content replaces a file, too.
+    server.disturb("files", { gatewayPage: "LATER" });
     boris.order("dialog", { canceled: false, filePath: saved });
     await other.click();
+    await until("the damaged file", () => readFileSync(saved, "latin1") === "LATER");
+    await retry.waitFor();
+    boris.order("dialog", { canceled: true });
+    await link.click();
+    await boris.called("dialog.showSaveDialog", 3);
+    // A retry may replace what was there when the download failed.
+    await retry.click();
     await until("the other file", () => readFileSync(saved, "latin1") === "later");
   });
 
-  await step(t, "rejects an error page in place of the file", async () => {
+  await step(t, "doesn't save an error page in place of the file", async () => {
     server.disturb("files", { status: 200 });
     boris.order("dialog", { canceled: false, filePath: saved });
     await link.click();
     await boris.page.locator(".ov-transfer").getByText("this is not the file that was sent").waitFor();
-    for (const [index, file] of [link, other].entries()) {
-      boris.order("dialog", { canceled: true });
-      await file.click();
-      await boris.called("dialog.showSaveDialog", 4 + index);
-    }
+    assert.equal(readFileSync(saved, "latin1"), "later");
   });
 
-  await step(t, "asks for the path of a retry again if another file has been saved there", async () => {
-    boris.order("dialog", { canceled: false, filePath: saved });
-    await other.click();
-    await until("the other file", () => readFileSync(saved, "latin1") === "later");
+  await step(t, "asks for the path of a retry again if another file was saved there", async () => {
+    writeFileSync(saved, "newer");
     boris.order("dialog", { canceled: true });
-    await boris.page.getByRole("button", { name: "Try again" }).click();
-    await boris.called("dialog.showSaveDialog", 7);
+    await retry.click();
+    await boris.called("dialog.showSaveDialog", 5);
   });
 
   await step(t, "shows a failed download although the search is open", async () => {

@@ -46,8 +46,8 @@ export class ContentMismatch extends DamagedFile {
 const compressibleFiles = /\.(?:txt|log|csv|tsv|json|xml|html?|css|js|ts|md|sql|svg|rtf|ya?ml|ini|conf)$/i;
 
 /**
- * Downloads a file of the chat server to `path`, completely or not at all. Throws `ContentMismatch` if the file differs
- * from what its sender announced: a larger one is cut off and not saved, any other is saved all the same.
+ * Downloads a file of the chat server to `path`, completely or not at all. Fails if the file differs from what its sender
+ * announced. One of another size isn't saved. If only the hash differs, the file is saved, and `ContentMismatch` thrown.
  */
 export async function fetchFile(url: string, path: string, options: FetchOptions): Promise<FetchedFile> {
   try {
@@ -105,9 +105,12 @@ async function receive(answer: IncomingMessage, file: WriteStream, options: Fetc
       answer.on("data", onContent);
       await pipeline(answer, file);
     }
+    const content = hash.digest("hex");
+    // With the right hash, only the announced size is wrong.
+    if (size && written !== size && content !== options.hash?.toLowerCase()) throw new ContentMismatch();
+    return { hash: content, received };
   } catch (failure) {
     const Failure = failedPart === writeError ? Error : DamagedFile;
     throw new Failure(`${failedPart ?? ""}${messageOf(failure)}`, { cause: failure });
   }
-  return { hash: hash.digest("hex"), received };
 }
