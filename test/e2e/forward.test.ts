@@ -89,12 +89,21 @@ test("forwards a message with the draft as its comment, without losing it", asyn
     // Pressed again, the key doesn't select the first of them.
     await ann.page.keyboard.press("Enter");
   }
+  // Neither does Enter just after the results have appeared.
+  await ann.page.keyboard.type("оле");
+  await ann.page.waitForFunction((name) => {
+    const rows = [...document.querySelectorAll("#ForwardPicker [role=option]")];
+    const areListed = rows.length === 2 && rows.some(({ textContent }) => textContent?.includes(name));
+    const enter = new KeyboardEvent("keydown", { key: "Enter" });
+    return areListed && document.querySelector("#fwdSearch")?.dispatchEvent(enter);
+  }, oleh.name);
+  await missed.getByText("оле").waitFor();
   assert.equal(await selected.count(), 0);
   // A person's number works like a name.
   await ann.page.keyboard.type(String(server.uin("boris")));
   await ann.page.keyboard.press("Enter");
   await selected.waitFor();
-  assert.equal(await missed.innerText(), "Not selected: ол");
+  assert.equal(await missed.innerText(), "Not selected: ол, оле");
   // Pressing Enter again doesn't add the next result.
   await ann.page.keyboard.press("Enter");
   assert.match(await selected.innerText(), RegExp(BORIS));

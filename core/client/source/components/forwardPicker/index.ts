@@ -13,7 +13,7 @@ import { LongList } from "../../ui/longList.ts";
 import { toast } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { conferencePicture, personPicture } from "../../ui/person.ts";
-import { fitsName, searchKey } from "../../ui/searchKey.ts";
+import { canBeRead, fitsName, searchKey } from "../../ui/searchKey.ts";
 import { text } from "../../ui/texts.ts";
 import { whenPointerIdle } from "../../ui/userActivity.ts";
 import { userSearch } from "../search/findUsers.ts";
@@ -56,6 +56,9 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   let searchedText = "";
   /** The search text whose results are listed. Keys don't select results of another text. */
   let listedText = "";
+  let listedAt = 0;
+  /** The person meant by Enter before the user can have read the results. */
+  let meant: Target | undefined;
   /** Names confirmed with Enter before their results, which then select the only person of that name. */
   const entered = new Set<string>();
   /** Entered names that selected no person. Shown to the user, who could otherwise forward to fewer people unnoticed. */
@@ -63,9 +66,12 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   let searchTimer: ReturnType<typeof setTimeout> | undefined;
   const isSearching = () => listedText !== searchedText;
 
-  function fill(targets: readonly Target[], next?: Target): void {
+  function fill(targets: readonly Target[], only?: Target): void {
     listedText = searchedText;
-    show(targets, next);
+    listedAt = performance.now();
+    meant = only;
+    // An entered person stays the active row, so that another Enter doesn't select the next one.
+    show(targets, only && chosen.get(only.id));
   }
 
   /** Selected targets stay visible during another search. The keys go on at `next`. */
@@ -91,26 +97,19 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     const forwarded = request;
     // With one `userSearch` for all, the next search would drop the result for an entered name.
     const findUsers = userSearch(root, maxFound, () => true);
-    findUsers(wanted, (users, named) => {
+    findUsers(wanted, (users, only) => {
       if (request !== forwarded) return;
       const people = targetsAmong(users);
-      const person = people.find(({ number }) => number === named?.UIN);
-      const selectEntered = () => {
-        if (!entered.delete(wanted)) return;
-        missed.add(wanted);
-        if (person) select(person);
-        draw();
-      };
+      const person = people.find(({ number }) => number === only?.UIN);
+      const selectEntered = () => entered.delete(wanted) && enterName(wanted, person);
       // Selected at once, as the user may be about to click "Forward". The rows wait, so that none moves under a click.
       selectEntered();
       whenPointerIdle(() => {
         if (request !== forwarded) return;
         // Enter may have been pressed since.
         selectEntered();
-        // The entered person stays the active row, so that another Enter doesn't select the next one.
-        const next = person && chosen.get(person.id);
-        if (wanted === searchedText) fill([...own, ...people], next);
-        else if (next) show(list.items, list.items[active]);
+        if (wanted === searchedText) fill([...own, ...people], person);
+        else if (person && chosen.has(person.id)) show(list.items, list.items[active]);
       });
     });
   }
@@ -127,10 +126,12 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
       const isListed = listedText === search.value.trim();
       find();
       const target = list.items[active];
-      // Pressing Enter again selects the only person listed, but not the first of several.
-      const isUnclear = missed.has(listedText) && !target?.isConference && active < list.items.length - 1;
+      // Pressed as soon as the results appear, or again, Enter doesn't select the first of several.
+      const isAgain = missed.has(listedText) && !target?.isConference;
+      const isUnclear = (isAgain || !canBeRead(listedAt)) && active < list.items.length - 1;
       if (isSearching()) entered.add(searchedText);
-      else if (isListed && listedText && !isUnclear && target && !chosen.has(target.id)) toggle(target);
+      else if (isListed && listedText && isUnclear) enterName(listedText, meant);
+      else if (isListed && listedText && target && !chosen.has(target.id)) toggle(target);
       // The next name replaces this one.
       (search.inputElement as HTMLInputElement).select();
     }
@@ -140,11 +141,18 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     list.element.focus();
   });
 
-  function select(target: Target): void {
+  /** Selects the only person of an entered name. If there is none, the user is told. */
+  function enterName(name: string, only: Target | undefined): void {
+    missed.add(name);
+    if (only) select(only, name);
+    draw();
+  }
+
+  function select(target: Target, enteredName?: string): void {
     if (!chosen.has(target.id) && chosen.size === maxTargets) return;
     chosen.set(target.id, target);
-    // The user has entered a number, or completed a name that several people have.
-    for (const name of missed) if (name === String(target.number) || fitsName(target.name, name)) missed.delete(name);
+    // The user may have completed a name that several people have.
+    for (const name of missed) if (name === enteredName || fitsName(target.name, name)) missed.delete(name);
   }
 
   /** Called when the user chooses one of the listed targets. */
