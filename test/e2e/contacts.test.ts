@@ -151,6 +151,18 @@ test("finds people in the organisation, and opens their dialogs", async (t) => {
     await dialog(page, "Leo Mensah").waitFor();
   });
 
+  await step(t, "completes the name after Enter has found several people", async () => {
+    const search = page.locator("#globalSearch input");
+    await search.fill("naoh");
+    // The next key replaces a name that nobody has.
+    for (const typed of ["no", "ah"]) {
+      await search.press("Enter");
+      await page.locator("#globalSearch input:focus").waitFor();
+      await page.keyboard.type(typed);
+    }
+    assert.equal(await search.inputValue(), "noah");
+  });
+
   await step(t, "types to the person who was clicked", async () => {
     await page.locator("#globalSearch input").fill("noah");
     await found("Noah Fischer").click();

@@ -40,8 +40,11 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     showLeftSide(): void;
     /** Opens the main menu in the left column, or returns to the dialogs. Without a value it toggles between them. */
     showHideMenu(open?: boolean): void;
-    /** Opens and closes the search field for people above the dialogs. */
-    showGlobalSearch(): void;
+    /**
+     * Opens the search field for people above the dialogs. The next key replaces its text, unless the user goes on with
+     * the same search.
+     */
+    showGlobalSearch(isSameSearch?: boolean): void;
     closeGlobalSearch(): void;
   }
 

@@ -23,7 +23,7 @@ export class LeftColumn {
     this.#root = root;
     this.#changed = changed;
     root.$on("showHideMenu", (_event, [open = this.shown !== "MainMenu"]) => this.#toggleMenu(open));
-    root.$on("showGlobalSearch", () => this.#openSearch());
+    root.$on("showGlobalSearch", (_event, [isSameSearch]) => this.#openSearch(isSameSearch));
     root.$on("closeGlobalSearch", () => this.#closeSearch());
   }
 
@@ -56,14 +56,15 @@ export class LeftColumn {
     this.#show(open ? "MainMenu" : "Dialogs");
   }
 
-  #openSearch(): void {
+  #openSearch(isSameSearch = false): void {
     if (!canOpen(this.#root, "Search")) return;
     // Focuses the search field even if the column is hidden or the search is still open. The user types a name next,
     // which must not go into the open dialog.
     this.#root.$broadcast("showLeftSide");
     queueMicrotask(() => {
       this.#searchField?.focus();
-      this.#searchField?.querySelector("input")?.select();
+      // The rest of a name alone could find somebody else.
+      if (!isSameSearch) this.#searchField?.querySelector("input")?.select();
     });
     if (this.#searchField) return;
     this.#toggleMenu(false);

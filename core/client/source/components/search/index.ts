@@ -77,7 +77,8 @@ export function createView(root: RootScope): View<"Search"> {
     if (!isAwaiting()) return;
     if (user) return void root.$broadcast("OpenPrivate", [user.UIN]);
     endResultWait();
-    root.$broadcast("showGlobalSearch");
+    // If nobody was found, the user types another name, or the same one correctly.
+    root.$broadcast("showGlobalSearch", [Boolean(found?.length)]);
   }
 
   return {
