@@ -340,15 +340,23 @@ test("answers calls that come at a bad moment", async (t) => {
       await boris.page.keyboard.press("Tab");
       assert.equal(await boris.page.evaluate(() => document.activeElement?.id), id);
     }
-    // What the user writes is for the partner, and doesn't answer the call. After a click on the card, the first Enter
-    // only returns the focus to the text.
+    // What the user writes is for the partner, and doesn't answer the call.
     await write(boris, "In a minute");
     await message(boris, "In a minute").waitFor();
     await boris.page.keyboard.type("or two");
     await boris.page.locator("#incomingCall b").click();
-    for (const _time of [1, 2]) await boris.page.keyboard.press("Enter");
+    await boris.page.keyboard.press("Enter");
     await message(boris, "or two").waitFor();
     assert.ok(await button(boris, "takeVoice").isVisible());
+  });
+
+  await step(t, "keeps a searched name out of the dialog after a click on the card", async () => {
+    await boris.page.keyboard.press("Alt+Shift+F");
+    await boris.page.keyboard.type("ole");
+    await boris.page.locator("#incomingCall b").click();
+    await boris.page.keyboard.type("na");
+    assert.equal(await boris.page.locator("#globalSearch input").inputValue(), "olena");
+    await boris.page.keyboard.press("Escape");
   });
 
   await step(t, "ignores signals of strangers and former calls", async () => {

@@ -18,7 +18,8 @@ const pageText = "main > :not([hidden]) > .ov-page textarea";
 /** A click there moves the focus: the arrow keys go on from the clicked element, and Space pauses playback. */
 const lists = ".ov-long-list, .ov-frames";
 /** Elements that get the focus after a click beside their controls. Space and Enter don't press them. */
-const areas = "body, .ov-window, .ov-call-card";
+const areas = "body, .ov-window";
+/** Calls and conferences over the page. A click there leaves the focus in a text field: people write during a call. */
 const callControls = ".ov-call-panel, .floating-cpanel-host, .ov-media-window, .ov-call-card";
 
 /**
@@ -98,15 +99,16 @@ export function keepTypingFocus(conversation: Conversation): void {
 
   const onMousedown = (event: MouseEvent) => {
     lastAction = "click";
-    const button = (event.target as Element).closest("button, vaadin-button");
-    if (!button || button.closest(`${lists}, select, .ov-free-window`)) return;
-    const isCall = button.closest(callControls) !== null;
+    const target = event.target as Element;
+    const button = target.closest("button, vaadin-button");
+    const isCall = target.closest(callControls) !== null;
+    if (!isCall && (!button || button.closest(`${lists}, select, .ov-free-window`))) return;
     // A user who mutes the microphone goes on writing, even after a click on a message.
-    if (isCall && !document.activeElement?.matches(fields)) focusText();
+    if (isCall && button && !document.activeElement?.matches(fields)) focusText();
     // A form may react when its field loses the focus. A call doesn't depend on that.
     if (isCall || document.activeElement === input) event.preventDefault();
     // The input gets the focus back when the pictures are reduced again.
-    if (button.id === "minMaxScreen") (document.activeElement as HTMLElement).blur();
+    if (button?.id === "minMaxScreen") (document.activeElement as HTMLElement).blur();
   };
 
   document.addEventListener("keydown", onKeydown, { capture: true });
