@@ -384,6 +384,7 @@ test("adds older messages once, above the visible ones", async (t) => {
     await frame.hover();
     // As with the scroll bar.
     await causeEvent(ann, "mousedown", () => page.mouse.down());
+    await snapped();
     await frame.evaluate(async (element) => {
       const scrolled = new Promise((resolve) => element.addEventListener("scroll", resolve, { once: true }));
       element.scrollBy(0, -50);

@@ -138,7 +138,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     if (isDown && distance <= nearEndPx) setFollowing(true);
     saveAnchor(frame);
     if (wantsOlder || isUp || isDown) clearTimeout(snapTimer);
-    if (isDown && distance > 0 && distance <= nearEndPx) {
+    if (isDown && distance >= atEndPx && distance <= nearEndPx) {
       snapTimer = setTimeout(() => {
         if (pauseTimer) hasNewMessages = true;
         else if (isFollowing) toEnd(true);
