@@ -100,7 +100,7 @@ test("finds people in the organisation, and opens their dialogs", async (t) => {
     await page.keyboard.type("no");
     await row(page, "Hanna Weber").waitFor({ state: "hidden" });
     const selected = await rows(page).and(page.locator("[aria-selected=true]")).locator(".ov-cut").innerText();
-    await page.waitForTimeout(500); // until then, nobody can have read the list
+    await page.waitForTimeout(500); // until then, Enter isn't meant for the list
     await page.keyboard.press("Enter");
     await dialog(page, selected).waitFor();
   });

@@ -47,7 +47,7 @@ export function handleRedirect({ host, shell, window, uin, showPicture }: Contex
         if (isLocal) {
           // In the address that opens, ".." is resolved before symbolic links, so the check has to do the same.
           const folder = resolve(route.target);
-          // The link can name a program in place of the folder. Some desktops ignore the separator at the end, and run it.
+          // The link can name a program in place of the folder. Some desktops ignore the final separator and run it.
           const problem = await stat(folder).then(
             (found) => (found.isDirectory() ? "" : route.target),
             (failure) => `${route.target}: ${causeText(failure)}`,

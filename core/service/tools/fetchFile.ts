@@ -46,8 +46,8 @@ export class ContentMismatch extends DamagedFile {
 const compressibleFiles = /\.(?:txt|log|csv|tsv|json|xml|html?|css|js|ts|md|sql|svg|rtf|ya?ml|ini|conf)$/i;
 
 /**
- * Downloads a file of the chat server to `path`, completely or not at all. Fails if the file differs from what its sender
- * announced. One of another size isn't saved. If only the hash differs, the file is saved, and `ContentMismatch` thrown.
+ * Downloads a file of the chat server to `path`, completely or not at all. Fails if the file differs from what its
+ * sender announced. If only the hash differs, the file is saved all the same, and `ContentMismatch` thrown.
  */
 export async function fetchFile(url: string, path: string, options: FetchOptions): Promise<FetchedFile> {
   try {

@@ -27,8 +27,8 @@ const reconnectTimeoutMs = 60_000;
 
 /**
  * Sends a file to the server's file service. If the client reconnects meanwhile, the old session becomes invalid, and
- * the file is sent in the user's next one. Returns whether the server has confirmed the file. Otherwise the response may
- * be the login page of a hotel's network, so ask the chat server whether it has the file.
+ * the file is sent in the user's next one. Returns whether the server has confirmed the file. Otherwise the response
+ * may be the login page of a hotel's network, so ask the chat server whether it has the file.
  */
 export async function sendFile(
   session: GetSession,

@@ -40,8 +40,8 @@ export function findNamed<P extends { UIN?: number }>(
 const readingMs = 400;
 
 /**
- * Whether the user can have read the items that were listed at `listedAt`. Until then, Enter isn't meant for the first of
- * several, but was pressed for the typed text, or pressed twice.
+ * Whether the user can have read the items that were listed at `listedAt`. Until then, Enter isn't meant for the first
+ * of several, but was pressed for the typed text, or pressed twice.
  */
 export const canBeRead = (listedAt: number): boolean => performance.now() - listedAt > readingMs;
 

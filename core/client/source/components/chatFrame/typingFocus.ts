@@ -121,8 +121,8 @@ export function keepTypingFocus(conversation: Conversation): void {
     },
     { capture: true },
   );
-  // After choosing a day or ticking a box with the mouse, the user is done with that field. The text of a page only gets
-  // the focus with the next key, so that Enter doesn't publish it.
+  // After choosing a day or ticking a box with the mouse, the user is done with that field. The text of a page only
+  // gets the focus with the next key, so that Enter doesn't publish it.
   const leaveField = () => {
     const text = textInFront();
     if (text === input) focusText();

@@ -63,7 +63,7 @@ export class LeftColumn {
     this.#root.$broadcast("showLeftSide");
     queueMicrotask(() => {
       this.#searchField?.focus();
-      // The rest of a name alone could find somebody else.
+      // The rest of a name alone could find another person.
       if (!isSameSearch) this.#searchField?.querySelector("input")?.select();
     });
     if (this.#searchField) return;
