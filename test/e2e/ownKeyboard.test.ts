@@ -52,9 +52,16 @@ test("lets only the user move the focus", async (t) => {
 
   await step(t, "keeps text and calls from a dialog that opened by itself", async () => {
     await open(ann, BORIS);
+    // The menu returns the focus to the list, where Space opens a dialog.
+    await row(ann, BORIS).click({ button: "right" });
+    const entry = page.getByRole("menuitem").first();
+    await entry.waitFor();
+    await page.keyboard.press("Escape");
+    await entry.waitFor({ state: "detached" });
     await rest(ann);
     server.say("olena", "ann", "", signal);
     await page.locator("#displayNameChatFrame").getByText(OLENA).waitFor();
+    await write(ann, "For Boris");
     await page.evaluate(() => document.querySelector("textarea")?.focus());
     await write(ann, "For Boris");
     assert.equal(await row(ann, OLENA).locator(".ov-badge").count(), 1); // still unread

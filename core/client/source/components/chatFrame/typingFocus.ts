@@ -37,7 +37,7 @@ export function keepTypingFocus(conversation: Conversation): void {
     const window = coveringWindow();
     if (window) return window.querySelector("textarea") ?? undefined;
     const other = floatingField() ?? document.querySelector<HTMLElement>(pageText);
-    return other ?? (conversation.isVisible ? input : undefined);
+    return other ?? (conversation.isVisible && !input.inert ? input : undefined);
   }
   const focusText = () => textInFront()?.focus({ preventScroll: true });
 
