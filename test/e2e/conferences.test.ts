@@ -7,7 +7,7 @@ import { startServer } from "../../demo/server.ts";
 import { until } from "../until.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { isFree, receives, unplug, watchConnections, withDevices } from "./fixtures/media.ts";
-import { logIn } from "./fixtures/session.ts";
+import { hurry, logIn } from "./fixtures/session.ts";
 import { step } from "./fixtures/step.ts";
 import { input, open, openBroadcast } from "./fixtures/talk.ts";
 
@@ -477,4 +477,22 @@ test("lets a webinar's leader grant and revoke speaking and presenting", async (
     await Promise.all([isFree(boris), isFree(olena)]);
     await olena.page.locator("#webinarPanelWrapper").waitFor({ state: "detached" });
   });
+});
+
+test("keeps the name of a new conference while the connection is lost", async () => {
+  await using server = await startServer();
+  await using ann = await startClient({ server });
+  await logIn(ann, "ann");
+  await hurry(ann);
+  await ann.page.locator("#channelManager").click();
+  const field = ann.page.locator("#ConfManagerWindow input");
+  await field.fill("New team");
+  await ann.page.getByText("Press Enter to create").waitFor();
+  await server.close();
+  await ann.page.locator(".ov-news").waitFor();
+  await ann.page.keyboard.press("Enter");
+  assert.equal(await field.inputValue(), "New team");
+  // The window is still open: Esc first empties its field.
+  await ann.page.keyboard.press("Escape");
+  assert.equal(await field.inputValue(), "");
 });

@@ -52,7 +52,8 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
 
     function openOrCreate(): void {
       const name = typed();
-      if (!name) return;
+      // Without a connection the request would be lost, so the name stays in the window.
+      if (!name || !ovConst.LoggedIn) return;
       if (!conferences) {
         // Enter waits for the list. What the user types until then, such as the password, isn't part of the name.
         field.readOnly = true;
