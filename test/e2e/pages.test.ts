@@ -334,11 +334,12 @@ test("recovers pages from refusals, double keys and lost connections", async (t)
 
   await step(t, "loads a failed page again with the next click", async () => {
     await page.route("**/admin/**", (route) => route.abort(), { times: 1 });
-    const hasFailed = page.waitForEvent("framenavigated", (frame) => frame.url().startsWith("chrome-error:"));
     await openPage(client, "Admin");
-    await hasFailed;
+    const admin = page.frameLocator("#Admin iframe");
+    // The browser's error page. While it is loading, the browser would drop the next request.
+    await admin.locator(".neterror").waitFor({ state: "attached" });
     await openPage(client, "Admin");
-    await page.frameLocator("#Admin iframe").getByText("Here now").waitFor();
+    await admin.getByText("Here now").waitFor();
   });
 
   const written = page.frameLocator("#Kanban iframe").getByText("Written");
