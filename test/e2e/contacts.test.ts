@@ -154,7 +154,7 @@ test("finds people in the organisation, and opens their dialogs", async (t) => {
   await step(t, "completes the name after Enter has found several people", async () => {
     const search = page.locator("#globalSearch input");
     await search.fill("naoh");
-    // The next key replaces a name that nobody has.
+    // After an empty result, the next key replaces the name.
     for (const typed of ["no", "ah"]) {
       await search.press("Enter");
       await page.locator("#globalSearch input:focus").waitFor();

@@ -51,7 +51,7 @@ function FilterFiled(options: FilterOptions): FilterField {
 
   let filtered = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let listedAt = Number.NEGATIVE_INFINITY;
+  let listedAt = 0;
   const apply = () => {
     clearTimeout(timer);
     timer = undefined;

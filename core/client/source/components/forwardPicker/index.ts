@@ -66,12 +66,12 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   let searchTimer: ReturnType<typeof setTimeout> | undefined;
   const isSearching = () => listedText !== searchedText;
 
-  function fill(targets: readonly Target[], only?: Target): void {
+  function fill(targets: readonly Target[], named?: Target): void {
     listedText = searchedText;
     listedAt = performance.now();
-    meant = only;
+    meant = named;
     // An entered person stays the active row, so that another Enter doesn't select the next one.
-    show(targets, only && chosen.get(only.id));
+    show(targets, named && chosen.get(named.id));
   }
 
   /** Selected targets stay visible during another search. The keys go on at `next`. */
@@ -97,10 +97,10 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     const forwarded = request;
     // With one `userSearch` for all, the next search would drop the result for an entered name.
     const findUsers = userSearch(root, maxFound, () => true);
-    findUsers(wanted, (users, only) => {
+    findUsers(wanted, (users, named) => {
       if (request !== forwarded) return;
       const people = targetsAmong(users);
-      const person = people.find(({ number }) => number === only?.UIN);
+      const person = people.find(({ number }) => number === named?.UIN);
       const selectEntered = () => entered.delete(wanted) && enterName(wanted, person);
       // Selected at once, as the user may be about to click "Forward". The rows wait, so that none moves under a click.
       selectEntered();
@@ -142,17 +142,17 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   });
 
   /** Selects the only person of an entered name. If there is none, the user is told. */
-  function enterName(name: string, only: Target | undefined): void {
+  function enterName(name: string, named: Target | undefined): void {
     missed.add(name);
-    if (only) select(only, name);
+    if (named) select(named);
     draw();
   }
 
-  function select(target: Target, enteredName?: string): void {
+  function select(target: Target): void {
     if (!chosen.has(target.id) && chosen.size === maxTargets) return;
     chosen.set(target.id, target);
-    // The user may have completed a name that several people have.
-    for (const name of missed) if (name === enteredName || fitsName(target.name, name)) missed.delete(name);
+    // The user has entered a number, or completed a name that several people have.
+    for (const name of missed) if (name === String(target.number) || fitsName(target.name, name)) missed.delete(name);
   }
 
   /** Called when the user chooses one of the listed targets. */

@@ -77,7 +77,7 @@ export function createView(root: RootScope): View<"Search"> {
     if (!isAwaiting()) return;
     if (user) return void root.$broadcast("OpenPrivate", [user.UIN]);
     endResultWait();
-    // If nobody was found, the user types another name, or the same one correctly.
+    // After an empty result, the next key replaces the text. Otherwise the user can complete the name.
     root.$broadcast("showGlobalSearch", [Boolean(found?.length)]);
   }
 
